@@ -1,0 +1,227 @@
+import { Observable } from 'rxjs';
+import { hasMethod, isFunction, isPlainObject } from './checks';
+import { getLogger, type Logger } from './logging';
+
+export type EventHandler<E extends string = string, P = unknown> = (event: E, payload: P) => unknown;
+
+interface Registration {
+  readonly handler: EventHandler;
+  readonly isOnce: boolean;
+}
+
+/**
+ * The base of everything that announces events. Handlers run after the emitting call has returned, in the
+ * order of their registration, and the emission answers all their results.
+ */
+export class EventSourceMixin<Events extends object = Record<string, unknown>> {
+  readonly #handlers = new Map<string, Registration[]>();
+  readonly #logger: Logger;
+
+  constructor(name = 'unknown') {
+    this.#logger = getLogger(`EventSourceMixin [${name}]`);
+  }
+
+  on<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void {
+    this.#register(event, handler as EventHandler, false);
+  }
+
+  addListener<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void {
+    this.#register(event, handler as EventHandler, false);
+  }
+
+  once<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void {
+    this.#register(event, handler as EventHandler, true);
+  }
+
+  off<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void {
+    this.#logger.trace(`Unregistering event handler for event '${event}'`);
+    this.#keep(event, (registration) => registration.handler !== handler);
+  }
+
+  removeListener<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void {
+    this.off(event, handler);
+  }
+
+  /** For the class's own methods. Fails with the first failure of a handler; the others run all the same. */
+  async _emit<E extends keyof Events & string>(
+    event: E,
+    payload: Events[E] | Promise<Events[E]>,
+  ): Promise<unknown[] | undefined> {
+    const registrations = this.#handlers.get(event);
+    if (registrations === undefined) {
+      this.#logger.trace(`No event handlers for event (no handlers) '${event}'`);
+      return undefined;
+    }
+    this.#keep(event, ({ isOnce }) => !isOnce);
+    const value = await payload;
+    return Promise.all(
+      registrations.map(async ({ handler }) => {
+        this.#logger.trace(`Invoking event handler for event '${event}'`);
+        return handler(event, value);
+      }),
+    );
+  }
+
+  #register(event: string, handler: EventHandler, isOnce: boolean): void {
+    this.#logger.trace(`Registering event handler for event '${event}'${isOnce ? ' (once)' : ''}`);
+    if (!isFunction(handler)) {
+      this.#logger.error(`Handler for event ${event} is not a function (${handler})`);
+    }
+    this.#handlers.set(event, [...(this.#handlers.get(event) ?? []), { handler, isOnce }]);
+  }
+
+  /** Lists are replaced, never changed: an emission under way keeps the one that it took. */
+  #keep(event: string, isKept: (registration: Registration) => boolean): void {
+    const kept = this.#handlers.get(event)?.filter(isKept) ?? [];
+    if (kept.length > 0) this.#handlers.set(event, kept);
+    else this.#handlers.delete(event);
+  }
+}
+
+export type EventListener<T = never> = (value: T) => unknown;
+
+interface ListenerEntry {
+  readonly listener: EventListener;
+  readonly isDefault: boolean;
+}
+
+const checkThat = (holds: boolean, rule: string): void => {
+  if (!holds) throw new Error(`InvalidArgument: ${rule}`);
+};
+const isNonEmptyString = (value: unknown): boolean => typeof value === 'string' && value !== '';
+
+/**
+ * Routes typed events to listeners. A listener claims an event by answering something truthy; the type's default
+ * listener runs only when nobody did. An asynchronous answer counts by what it is fulfilled with.
+ */
+export class EventDispatcher {
+  private readonly entries = new Map<string, ListenerEntry[]>();
+
+  readonly addEventListener = (type: string, listener: EventListener): void => {
+    const entries = this.entriesFor(type, listener);
+    checkThat(!isRegistered(entries, listener), 'The listener has been already registered');
+    this.entries.set(type, [...entries, { listener, isDefault: false }]);
+  };
+
+  readonly setDefaultEventListener = (type: string, listener: EventListener): void => {
+    const entries = this.entriesFor(type, listener);
+    checkThat(
+      !isRegistered(entries, listener),
+      'The provided listener has already been registered for the event',
+    );
+    checkThat(
+      !entries.some(({ isDefault }) => isDefault),
+      'Only one default event listener might be registered for an event',
+    );
+    this.entries.set(type, [...entries, { listener, isDefault: true }]);
+  };
+
+  readonly removeEventListener = (type: string, listener: EventListener): void => {
+    const entries = this.entriesFor(type, listener);
+    checkThat(isRegistered(entries, listener), 'The listener has not been registered for the event type');
+    const kept = entries.filter((entry) => entry.listener !== listener);
+    if (kept.length > 0) this.entries.set(type, kept);
+    else this.entries.delete(type);
+  };
+
+  readonly fireEvent = async (type: string, value: unknown): Promise<unknown> => {
+    checkThat(isNonEmptyString(type), 'The type must be a string');
+    checkThat(value !== undefined, 'The value is mandatory');
+    const entries = this.entries.get(type) ?? [];
+    const fallback = entries.find(({ isDefault }) => isDefault);
+    const results = await Promise.all(
+      entries.filter(({ isDefault }) => !isDefault).map(async ({ listener }) => listener(value as never)),
+    );
+    return results.some(Boolean) ? undefined : fallback?.listener(value as never);
+  };
+
+  private entriesFor(type: string, listener: EventListener): readonly ListenerEntry[] {
+    checkThat(isNonEmptyString(type), 'The type must be a string');
+    checkThat(isFunction(listener), 'The listener must be a function');
+    return this.entries.get(type) ?? [];
+  }
+}
+
+const isRegistered = (entries: readonly ListenerEntry[], listener: EventListener): boolean =>
+  entries.some((entry) => entry.listener === listener);
+
+export type ListenerMap = Readonly<Record<string, EventListener>>;
+
+/** One dispatcher for each group, with the group's default listeners, or those of "*", installed. */
+export class EventDispatcherManager {
+  private readonly dispatchers = new Map<string, EventDispatcher>();
+  private defaultEntry: ListenerMap = {};
+
+  constructor(private readonly eventDispatcherFactory: { create(): EventDispatcher }) {
+    checkThat(
+      hasMethod(eventDispatcherFactory, 'create'),
+      'eventDispatcherFactory must be an object with a create method',
+    );
+  }
+
+  readonly getDispatcherForGroup = (groupName: string): EventDispatcher => {
+    checkThat(isNonEmptyString(groupName) && groupName !== '*', 'A group name must be a string');
+    return this.dispatchers.get(groupName) ?? this.createDispatcher(groupName, this.defaultEntry);
+  };
+
+  readonly setDefaultDispatcherMap = (defaultDispatchersMap: Readonly<Record<string, ListenerMap>>): void => {
+    if (this.dispatchers.size > 0) {
+      throw new Error(
+        'InvalidState: setDefaultDispatcherMap can be invoked at most once and must be invoked before any other interaction with the eventDispatcherManager',
+      );
+    }
+    checkThat(
+      isRecordOf(defaultDispatchersMap, (group) => isRecordOf(group, isFunction)) &&
+        Object.keys(defaultDispatchersMap).length > 0,
+      'defaultDispatchersMap must be a string -> string -> function map',
+    );
+    const { '*': defaultEntry = {}, ...groups } = defaultDispatchersMap;
+    for (const [groupName, listeners] of Object.entries(groups)) this.createDispatcher(groupName, listeners);
+    this.defaultEntry = defaultEntry;
+  };
+
+  private createDispatcher(groupName: string, listeners: ListenerMap): EventDispatcher {
+    const dispatcher = this.eventDispatcherFactory.create();
+    for (const [type, listener] of Object.entries(listeners)) {
+      dispatcher.setDefaultEventListener(type, listener);
+    }
+    this.dispatchers.set(groupName, dispatcher);
+    return dispatcher;
+  }
+}
+
+const isRecordOf = (value: unknown, holds: (member: unknown) => boolean): boolean =>
+  isPlainObject(value) && Object.values(value).every(holds);
+
+/** One listener that calls each of the given ones and answers the list of their results, unawaited. */
+export function MergeEventListener<T>(...eventListeners: EventListener<T>[]): (value: T) => unknown[] {
+  checkThat(
+    eventListeners.length > 0 && eventListeners.every(isFunction),
+    'eventListeners must be provided and must be valid',
+  );
+  return (value) => eventListeners.map((listener) => listener(value));
+}
+
+interface EventStreamSource<Events extends object> {
+  addListener<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void;
+  removeListener<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void;
+}
+
+/** The payloads of one event as a stream. */
+export const eventStream = <Events extends object, E extends keyof Events & string>(
+  source: EventStreamSource<Events>,
+  event: E,
+): Observable<Events[E]> =>
+  new Observable((subscriber) => {
+    const handler = (_event: E, payload: Events[E]) => subscriber.next(payload);
+    source.addListener(event, handler);
+    return () => source.removeListener(event, handler);
+  });
+
+/** The values of one type of a dispatcher as a stream. It answers nothing, so it never claims an event. */
+export const dispatcherStream = <T>(dispatcher: EventDispatcher, type: string): Observable<T> =>
+  new Observable((subscriber) => {
+    const listener = (value: T): void => subscriber.next(value);
+    dispatcher.addEventListener(type, listener);
+    return () => dispatcher.removeEventListener(type, listener);
+  });

@@ -1,0 +1,213 @@
+import { errorText } from './errors';
+
+export interface HttpRequest {
+  readonly path: string;
+  /** GET without an entity, POST with one, unless given. */
+  readonly method?: string | undefined;
+  readonly entity?: unknown;
+  readonly headers?: Readonly<Record<string, string>> | undefined;
+  readonly signal?: AbortSignal | undefined;
+}
+
+export interface HttpResponse<T = unknown> {
+  readonly request: HttpRequest;
+  readonly status: { readonly code: number; readonly text: string };
+  /** Names in lower case. */
+  readonly headers: Readonly<Record<string, string>>;
+  readonly entity: T;
+}
+
+/** A request failed: with an answer of the server, or without any. */
+export class HttpError extends Error {
+  constructor(
+    message: string,
+    readonly request: HttpRequest,
+    readonly response?: HttpResponse,
+    override readonly cause?: unknown,
+  ) {
+    super(message);
+  }
+
+  get status(): number | undefined {
+    return this.response?.status.code;
+  }
+}
+
+export type Send<R = HttpResponse> = (request: HttpRequest) => Promise<R>;
+/** What callers hold: a path alone is a GET of it. */
+export type HttpClient<R = unknown> = (request: string | HttpRequest) => Promise<R>;
+/** One step of a client: it sees the request on its way out and the answer on its way back. */
+export type Step = (next: Send) => Send;
+
+/** Composes a client from the step next to the network to the one next to the caller. */
+export function createHttpClient(...steps: readonly Step[]): HttpClient<HttpResponse> {
+  const send = steps.reduce((next, step) => step(next), fetchTransport);
+  return (request) => send(typeof request === 'string' ? { path: request } : request);
+}
+
+/** The same client for callers who want the body alone. */
+export const bodyOnly =
+  (client: HttpClient<HttpResponse>): HttpClient =>
+  async (request) =>
+    (await client(request)).entity;
+
+export const mediaType = (contentType = ''): string => contentType.split(';', 1)[0]!.trim().toLowerCase();
+
+const isText = (type: string): boolean =>
+  type === '' || /^text\/|[/+](json|xml|gml)$|\.gml\b|_xml$|javascript|x-www-form-urlencoded/.test(type);
+
+const fetchTransport: Send = async (request) => {
+  const { path, headers = {}, entity, signal } = request;
+  const method = request.method ?? (entity === undefined ? 'GET' : 'POST');
+  let response: Response;
+  let bytes: ArrayBuffer;
+  try {
+    response = await fetch(path, {
+      method,
+      headers: { ...headers },
+      body: (entity ?? null) as BodyInit | null,
+      signal: signal ?? null,
+    });
+    bytes = await response.arrayBuffer();
+  } catch (error) {
+    throw new HttpError(`ConnectionError: ${errorText(error)}`, request, undefined, error);
+  }
+  const contentType = response.headers.get('content-type') ?? '';
+  return {
+    request,
+    status: { code: response.status, text: response.statusText },
+    headers: Object.fromEntries(response.headers),
+    entity: isText(mediaType(contentType))
+      ? decode(bytes, contentType)
+      : new Blob([bytes], { type: contentType }),
+  };
+};
+
+function decode(bytes: ArrayBuffer, contentType: string): string {
+  const charset = /charset="?([\w-]+)/i.exec(contentType)?.[1] ?? 'utf-8';
+  try {
+    return new TextDecoder(charset).decode(bytes);
+  } catch {
+    return new TextDecoder().decode(bytes);
+  }
+}
+
+export interface MimeConverter {
+  read(text: string): unknown;
+  write(entity: unknown): BodyInit;
+}
+
+export const jsonConverter: MimeConverter = {
+  read: (text) => (text === '' ? undefined : JSON.parse(text)),
+  write: (entity) => JSON.stringify(entity),
+};
+
+const defaultConverters: Readonly<Record<string, MimeConverter>> = { 'application/json': jsonConverter };
+
+const isRawBody = (entity: unknown): boolean =>
+  entity === undefined ||
+  typeof entity === 'string' ||
+  entity instanceof Blob ||
+  entity instanceof FormData ||
+  entity instanceof URLSearchParams ||
+  entity instanceof ArrayBuffer ||
+  ArrayBuffer.isView(entity);
+
+/** Writes records as JSON, or as the request's content type says, and reads answers by theirs. */
+export const convertMime =
+  (converters: Readonly<Record<string, MimeConverter>> = {}): Step =>
+  (next) => {
+    const registry = { ...defaultConverters, ...converters };
+    return async (request) => {
+      const response = await next(isRawBody(request.entity) ? request : writeEntity(request, registry));
+      const converter = registry[mediaType(response.headers['content-type'])];
+      if (converter === undefined || typeof response.entity !== 'string') return response;
+      try {
+        return { ...response, entity: converter.read(response.entity) };
+      } catch (error) {
+        // An error page under a wrong type keeps its text, so that the status still tells what happened.
+        if (response.status.code >= 400) return response;
+        throw new HttpError(`InvalidResponse: ${errorText(error)}`, request, response, error);
+      }
+    };
+  };
+
+function writeEntity(request: HttpRequest, registry: Readonly<Record<string, MimeConverter>>): HttpRequest {
+  const { 'Content-Type': contentType = 'application/json' } = request.headers ?? {};
+  const converter = registry[mediaType(contentType)] ?? jsonConverter;
+  return {
+    ...request,
+    entity: converter.write(request.entity),
+    headers: { ...request.headers, 'Content-Type': contentType },
+  };
+}
+
+export const timeoutAfter =
+  (milliseconds: number): Step =>
+  (next) =>
+  async (request) => {
+    const timeout = AbortSignal.timeout(milliseconds);
+    const signal = request.signal === undefined ? timeout : AbortSignal.any([request.signal, timeout]);
+    try {
+      return await next({ ...request, signal });
+    } catch (error) {
+      if (!timeout.aborted) throw error;
+      throw new HttpError(`ConnectionError: no answer within ${milliseconds} ms`, request, undefined, error);
+    }
+  };
+
+const isWebAddress = (path: string): boolean =>
+  /^https?:$/.test(new URL(path, globalThis.location?.href).protocol);
+
+/** Fails an answer of that status or above. Files of an app's own scheme have no status: 0 is theirs alone. */
+export const failFromStatus =
+  (code = 400): Step =>
+  (next) =>
+  async (request) => {
+    const response = await next(request);
+    const { code: status, text } = response.status;
+    const isMissing = status === 0 && (isWebAddress(request.path) || !response.entity);
+    if (isMissing || status >= code) {
+      throw new HttpError(`InvalidStatus: ${status} ${text}`.trimEnd(), request, response);
+    }
+    return response;
+  };
+
+type HeaderRecord = Readonly<Record<string, string>>;
+
+/** Lays headers, or a promise of them, over those of each request. */
+export const withHeaders =
+  (customHeaders: HeaderRecord | Promise<HeaderRecord> | undefined): Step =>
+  (next) =>
+  async (request) =>
+    next(
+      customHeaders === undefined
+        ? request
+        : { ...request, headers: { ...request.headers, ...(await customHeaders) } },
+    );
+
+/** Joins two parts of an address with exactly one "/". */
+export const joinPath = (base: string, path: string): string =>
+  base === '' || path === '' ? base + path : `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
+
+export const withPathPrefix =
+  (prefix: string): Step =>
+  (next) =>
+  (request) =>
+    next({ ...request, path: joinPath(prefix, request.path) });
+
+export function basicAuthentication(username: string, password: string): Step {
+  const bytes = new TextEncoder().encode(`${username}:${password}`);
+  const credentials = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
+  return withHeaders({ Authorization: `Basic ${credentials}` });
+}
+
+/**
+ * A text as one segment of an address or a path: ":" stays readable, and what would leave the segment is refused.
+ */
+export function pathSegment(text: string): string {
+  if (text === '' || text === '.' || text === '..') {
+    throw new Error(`InvalidArgument: "${text}" is not a path segment`);
+  }
+  return encodeURIComponent(text).replaceAll('%3A', ':');
+}

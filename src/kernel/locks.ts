@@ -1,0 +1,117 @@
+import { isAbsent, isFunction } from './checks';
+import { getLogger, type Logger } from './logging';
+
+export interface LockOptions {
+  /** Milliseconds from the grant; 0 switches the locker's own time-out off. */
+  readonly timeout?: number | undefined;
+  readonly onRelease?: (() => unknown) | undefined;
+  readonly onTimeout?: (() => void) | undefined;
+}
+
+export interface Lock {
+  readonly lockId: string;
+  /** Lets the next waiter in, in a later turn; answers what `onRelease` answered. */
+  release(): unknown;
+}
+
+interface Slot {
+  /** Settles when the lock ends; fails with "timeouted" for the waiter directly behind it. */
+  readonly ended: Promise<void>;
+  end(): void;
+  fail(reason: string): void;
+}
+
+function createSlot(): Slot {
+  let end!: () => void;
+  let fail!: (reason: string) => void;
+  const ended = new Promise<void>((resolve, reject) => {
+    end = resolve;
+    fail = reject;
+  });
+  ended.catch(() => {});
+  return { ended, end, fail };
+}
+
+let nextLockNumber = 0;
+
+/** A lock over asynchronous work, granted strictly in the order asked for. A holder must not ask again. */
+export class PromiseLocker {
+  private readonly logger: Logger;
+  private lastNumber: number | 'none' = 'none';
+  private lastSlot: Pick<Slot, 'ended'> = { ended: Promise.resolve() };
+
+  constructor(
+    name = '',
+    private readonly defaultTimeout?: number,
+  ) {
+    if (!isAbsent(defaultTimeout) && typeof defaultTimeout !== 'number') {
+      throw new Error(`Provided timeout is not a number: ${defaultTimeout}`);
+    }
+    this.logger = getLogger(`PromiseLocker: ${name}`);
+  }
+
+  readonly acquireLock = async ({ timeout, onRelease, onTimeout }: LockOptions = {}): Promise<Lock> => {
+    const delay = timeout ?? this.defaultTimeout ?? 0;
+    const previous = this.lastSlot;
+    const lockId = `${nextLockNumber} -> ${this.lastNumber}`;
+    this.logger.debug(
+      `create lock [${lockId}] - begin. Will execute after lock: ${this.lastNumber}. Timeout: ${delay > 0 ? `${delay}ms` : 'disabled'}`,
+    );
+    const slot = createSlot();
+    this.lastNumber = nextLockNumber++;
+    this.lastSlot = slot;
+    this.logger.debug(`create lock [${lockId}] - end`);
+
+    try {
+      await previous.ended;
+    } catch (reason) {
+      // This waiter fails in place of holding the lock; those behind it go on.
+      slot.end();
+      throw reason;
+    }
+    this.logger.debug(`lock [${lockId}] - execute`);
+    return this.grant(lockId, slot, delay, onRelease, onTimeout);
+  };
+
+  /** The function under a lock of this locker; the lock ends with its result, successful or not. */
+  readonly liftToLocked =
+    <A extends unknown[], R>(action: (...args: A) => R | Promise<R>) =>
+    async (...args: A): Promise<R> => {
+      const lock = await this.acquireLock();
+      try {
+        return await action(...args);
+      } finally {
+        lock.release();
+      }
+    };
+
+  private grant(
+    lockId: string,
+    slot: Slot,
+    delay: number,
+    onRelease: LockOptions['onRelease'],
+    onTimeout: LockOptions['onTimeout'],
+  ): Lock {
+    let isReleased = false;
+    const onDelay = () => {
+      this.logger.debug(`lock [${lockId}] - timeout`);
+      onTimeout?.();
+      slot.fail('timeouted');
+    };
+    const timer = delay > 0 ? setTimeout(onDelay, delay) : undefined;
+    const release = (): unknown => {
+      this.logger.debug(`lock [${lockId}] - release`);
+      if (isReleased) {
+        throw new Error(`lock [${lockId}] had already been released. This would open a wormhole.`);
+      }
+      isReleased = true;
+      clearTimeout(timer);
+      try {
+        return isFunction(onRelease) ? onRelease() : undefined;
+      } finally {
+        slot.end();
+      }
+    };
+    return { lockId, release };
+  }
+}

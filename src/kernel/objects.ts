@@ -1,0 +1,70 @@
+import { isFunction, isObject, isPlainObject, type PlainObject } from './checks';
+
+/** Members that would reach the prototype are never copied from a document. */
+export const isUnsafeKey = (key: string): boolean => key === '__proto__';
+
+const passesThrough = (value: object): boolean =>
+  isFunction(value) || (typeof Node !== 'undefined' && value instanceof Node);
+
+/** A deep copy, or with the flag a shallow one. Instances keep their class without a constructor call. */
+export function cloneObject<T>(value: T, isShallow = false): T {
+  if (!isObject(value) || passesThrough(value)) return value;
+  if (value instanceof Date) return new Date(value.getTime()) as T;
+  const copy = Array.isArray(value) ? [] : Object.create(Object.getPrototypeOf(value));
+  for (const [key, member] of Object.entries(value)) {
+    if (!isUnsafeKey(key)) copy[key] = isShallow ? member : cloneObject(member);
+  }
+  return copy;
+}
+
+/** Equality by value: lists and plain records by their contents, anything else by identity. */
+export function isEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (Array.isArray(a) && Array.isArray(b)) {
+    return a.length === b.length && a.every((element, index) => isEqual(element, b[index]));
+  }
+  if (a instanceof Date && b instanceof Date) return a.getTime() === b.getTime();
+  if (!isPlainObject(a) || !isPlainObject(b)) return false;
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) => Object.hasOwn(b, key) && isEqual(a[key], b[key]))
+  );
+}
+
+type FsdRecord = PlainObject & { source?: FsdRecord; sources?: FsdRecord[] };
+
+/** Searches a feature source description record; nothing below a match is searched. */
+export function findFsds(
+  fsd: PlainObject,
+  predicate: (fsd: PlainObject) => unknown,
+  found: PlainObject[] = [],
+): PlainObject[] {
+  if (!isObject(fsd)) throw new Error('InvalidArgument: fsd must be an object');
+  if (!isFunction(predicate)) throw new Error('InvalidArgument: predicate must be a function');
+  if (predicate(fsd)) {
+    found.push(fsd);
+    return found;
+  }
+  const { source, sources, leftSource, rightSource } = fsd as FsdRecord;
+  const below = source ?? sources ?? leftSource ?? rightSource ?? [];
+  for (const next of Array.isArray(below) ? below : [below as PlainObject]) findFsds(next, predicate, found);
+  return found;
+}
+
+type FsdLink = 'getSource' | 'getLeftSource' | 'getRightSource';
+export type FsdModel = Partial<Record<FsdLink, () => unknown>>;
+const fsdLinks: readonly FsdLink[] = ['getSource', 'getLeftSource', 'getRightSource'];
+
+/** Follows a chain of feature source description models to the first that satisfies the predicate. */
+export async function findFirstFsdModelByPredicate<T extends object>(
+  fsdModel: T,
+  predicate: (model: T) => unknown,
+): Promise<T | null> {
+  if (!isObject(fsdModel)) throw new Error('InvalidArgument fsdModel must be an object');
+  if (!isFunction(predicate)) throw new Error('InvalidArgument predicate must be a function');
+  if (await predicate(fsdModel)) return fsdModel;
+  const model = fsdModel as FsdModel;
+  const link = fsdLinks.find((name) => isFunction(model[name]));
+  return link === undefined ? null : findFirstFsdModelByPredicate((await model[link]?.()) as T, predicate);
+}

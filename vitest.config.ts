@@ -1,0 +1,50 @@
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+import { chromiumPath } from './tools/chromium.ts';
+
+const launchOptions = { executablePath: chromiumPath(), args: ['--disable-background-networking'] };
+
+export default defineConfig({
+  // Runs that work side by side name caches of their own.
+  cacheDir: process.env.TEST_CACHE ?? 'node_modules/.vite',
+  optimizeDeps: {
+    include: [
+      '@cfworker/json-schema',
+      '@noble/ciphers/aes.js',
+      '@noble/hashes/pbkdf2.js',
+      '@noble/hashes/sha2.js',
+      '@noble/hashes/utils.js',
+      'dayjs',
+      'dayjs/plugin/customParseFormat',
+      'dompurify',
+      'knockout',
+      'leaflet',
+      'proj4',
+      'proj4leaflet',
+      'rxjs',
+    ],
+    exclude: ['@sqlite.org/sqlite-wasm'],
+  },
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'browser',
+          include: ['src/**/*.test.ts'],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        extends: true,
+        test: { name: 'node', environment: 'node', include: ['{demo,tools}/**/*.test.ts'] },
+      },
+    ],
+  },
+});
