@@ -1,8 +1,9 @@
 import { Observable } from 'rxjs';
 import { hasMethod, isFunction, isPlainObject } from './checks';
+import type { EventHandler, Listenable } from './contracts';
 import { getLogger, type Logger } from './logging';
 
-export type EventHandler<E extends string = string, P = unknown> = (event: E, payload: P) => unknown;
+export type { EventHandler };
 
 interface Registration {
   readonly handler: EventHandler;
@@ -13,7 +14,8 @@ interface Registration {
  * The base of everything that announces events. Handlers run after the emitting call has returned, in the
  * order of their registration, and the emission answers all their results.
  */
-export class EventSourceMixin<Events extends object = Record<string, unknown>> {
+export class EventSourceMixin<Events extends object = Record<string, unknown>> implements Listenable<Events> {
+  declare readonly _events?: Events;
   readonly #handlers = new Map<string, Registration[]>();
   readonly #logger: Logger;
 
@@ -202,20 +204,15 @@ export function MergeEventListener<T>(...eventListeners: EventListener<T>[]): (v
   return (value) => eventListeners.map((listener) => listener(value));
 }
 
-interface EventStreamSource<Events extends object> {
-  addListener<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void;
-  removeListener<E extends keyof Events & string>(event: E, handler: EventHandler<E, Events[E]>): void;
-}
-
 /** The payloads of one event as a stream. */
 export const eventStream = <Events extends object, E extends keyof Events & string>(
-  source: EventStreamSource<Events>,
+  source: Listenable<Events>,
   event: E,
 ): Observable<Events[E]> =>
   new Observable((subscriber) => {
     const handler = (_event: E, payload: Events[E]) => subscriber.next(payload);
-    source.addListener(event, handler);
-    return () => source.removeListener(event, handler);
+    source.on(event, handler);
+    return () => source.off(event, handler);
   });
 
 /** The values of one type of a dispatcher as a stream. It answers nothing, so it never claims an event. */

@@ -1,7 +1,5 @@
-import { isObject, isPlainObject, type PlainObject } from './checks';
-
-const own = (record: unknown, key: string): unknown =>
-  isObject(record) && Object.hasOwn(record, key) ? (record as PlainObject)[key] : undefined;
+import { isPlainObject, type PlainObject } from './checks';
+import { ownAtPath, ownMember } from './objects';
 
 /** Looks texts up in one bundle: by a dotted group path and a key, which is the English text. */
 export class I18n {
@@ -11,5 +9,5 @@ export class I18n {
 
   /** The bundle's value, or the key itself when the bundle has none. */
   readonly getTranslation = (group: string, key: string): string =>
-    (own(group.split('.').reduce(own, this.i18n), key) ?? key) as string;
+    (ownMember(ownAtPath(this.i18n, group), key) ?? key) as string;
 }

@@ -1,4 +1,5 @@
 import type { Observable } from 'rxjs';
+import type { EventHandler, Listenable } from './contracts';
 import { getLogger } from './logging';
 
 const logger = getLogger('Lifetime');
@@ -53,7 +54,7 @@ export class Lifetime {
   on<Events extends object, E extends keyof Events & string>(
     source: Listenable<Events>,
     event: E,
-    handler: (event: E, payload: Events[E]) => unknown,
+    handler: EventHandler<E, Events[E]>,
   ): () => void {
     if (this.hasEnded) return () => {};
     source.on(event, handler);
@@ -91,9 +92,4 @@ export class Lifetime {
       }
     }
   }
-}
-
-export interface Listenable<Events extends object> {
-  on<E extends keyof Events & string>(event: E, handler: (event: E, payload: Events[E]) => unknown): void;
-  off<E extends keyof Events & string>(event: E, handler: (event: E, payload: Events[E]) => unknown): void;
 }

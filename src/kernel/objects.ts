@@ -17,6 +17,14 @@ export function cloneObject<T>(value: T, isShallow = false): T {
   return copy;
 }
 
+/** The record's own member, never one of its prototype. */
+export const ownMember = (record: unknown, key: string): unknown =>
+  isObject(record) && Object.hasOwn(record, key) ? (record as PlainObject)[key] : undefined;
+
+/** The member that a dotted path reaches from the record. */
+export const ownAtPath = (record: unknown, path: string): unknown =>
+  path.split('.').reduce(ownMember, record);
+
 /** Equality by value: lists and plain records by their contents, anything else by identity. */
 export function isEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
