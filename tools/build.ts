@@ -1,0 +1,64 @@
+import { createHash } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { gzipSync } from 'node:zlib';
+import { build, type InlineConfig, type LibraryOptions } from 'vite';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+export const pageFolder = join(root, 'dist');
+
+const configOf = (lib: LibraryOptions, options: InlineConfig['build'] = {}): InlineConfig => ({
+  root,
+  configFile: false,
+  logLevel: 'warn',
+  publicDir: false,
+  define: { 'process.env.NODE_ENV': '"production"' },
+  build: {
+    outDir: pageFolder,
+    emptyOutDir: false,
+    target: 'es2022',
+    assetsInlineLimit: 100_000,
+    lib,
+    ...options,
+  },
+});
+
+/** Writes the deployable folder: the page, its scripts and sheet, and the files that a deployment may replace. */
+export async function buildPage(): Promise<void> {
+  const app = configOf({
+    entry: 'src/app/main.ts',
+    name: 'app',
+    formats: ['iife'],
+    fileName: () => 'app.js',
+    cssFileName: 'resources/style/main',
+  });
+  // The page's own files are copied first, so that what is built stands.
+  await build({ ...app, publicDir: 'public', build: { ...app.build, emptyOutDir: true } });
+  await build(
+    configOf({
+      entry: 'src/device/browser/main.ts',
+      name: 'bridge',
+      formats: ['iife'],
+      fileName: () => 'bridge.js',
+    }),
+  );
+  allowInlineScript(join(pageFolder, 'index.html'));
+}
+
+/** The page's policy names its one inline script by its hash. */
+function allowInlineScript(path: string): void {
+  const page = readFileSync(path, 'utf8');
+  const [, script] = /<script>([\s\S]*?)<\/script>/.exec(page) ?? [];
+  if (script === undefined) throw new Error('The page has lost its inline script');
+  const hash = createHash('sha256').update(script).digest('base64');
+  writeFileSync(path, page.replace('{inline-script}', `sha256-${hash}`));
+}
+
+export const compressedSize = (file: string): string =>
+  `${(gzipSync(readFileSync(join(pageFolder, file))).length / 1024).toFixed(0)} KiB`;
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  await buildPage();
+  console.log(`Built dist/. app.js is ${compressedSize('app.js')} compressed.`);
+}
