@@ -93,12 +93,16 @@ export const storedType = new Member<string>(({ value }) => value as string, typ
 /** The same answer for every model of the kind, its abstract base included. */
 export const constant = <T>(value: T): Member<T> => new Member(() => value, { answerOfBase: () => value });
 
-const isReference = (value: unknown): boolean => !isAbsent(value) && value !== '';
-
 /** The model that the record refers to by id or holds inline; null when it holds none. */
 export const reference = <M>(category: string): Member<M | null> =>
   new Member(({ value, modelManager }) =>
-    isReference(value) ? (modelManager.getModel(category, value) as Promise<M>) : null,
+    isAbsent(value) ? null : (modelManager.getModel(category, value) as Promise<M>),
+  );
+
+/** The same where an empty text holds none either. */
+export const nonEmptyReference = <M>(category: string): Member<M | null> =>
+  new Member(({ value, modelManager }) =>
+    isAbsent(value) || value === '' ? null : (modelManager.getModel(category, value) as Promise<M>),
   );
 
 /** The same where an absent record counts as an empty one, which gives a model with all defaults. */
