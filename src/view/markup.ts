@@ -1,0 +1,28 @@
+import DOMPurify from 'dompurify';
+
+const cleaner = DOMPurify(window);
+
+// The app is one page: a link that led away from it would end the user's work.
+cleaner.addHook('afterSanitizeAttributes', (element) => {
+  if (!(element instanceof HTMLAnchorElement) || !/^https?:/i.test(element.getAttribute('href') ?? ''))
+    return;
+  element.target = '_blank';
+  element.rel = 'noopener';
+});
+
+/**
+ * The one way for markup from services, documents, features and scripts into the page: everything that could run
+ * or restyle the page is taken out, and links to other sites open in a window of their own.
+ */
+export const cleanMarkup = (markup: string): string => cleaner.sanitize(markup, { FORBID_TAGS: ['style'] });
+
+const entities: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+/** Makes a text safe as content and as a quoted attribute of markup. */
+export const escapeMarkup = (text: string): string => text.replace(/[&<>"']/g, (sign) => entities[sign]!);
