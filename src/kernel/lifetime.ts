@@ -68,6 +68,7 @@ export class Lifetime {
   }
 
   timeout(action: () => void, delay: number): () => void {
+    if (this.hasEnded) return () => {};
     const cancel = this.add(() => clearTimeout(timer));
     const timer = setTimeout(() => {
       cancel();
