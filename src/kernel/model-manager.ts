@@ -27,7 +27,7 @@ export interface ModelFactory {
 }
 export type ModelFactories = Readonly<Record<string, ModelFactory>>;
 
-export interface AssetSource {
+export interface AssetReader {
   getAsset(category: string, id: string): Promise<object>;
   getRawAsset(): Promise<object>;
 }
@@ -84,7 +84,7 @@ export class PlainAssetModelManager implements ModelProvider {
 
 /** Also builds models of the configuration's assets, by id or by the setting that names them. */
 export class ModelManager extends PlainAssetModelManager {
-  constructor(private readonly assetsRepository: AssetSource) {
+  constructor(private readonly assetsRepository: AssetReader) {
     super();
     if (!hasMethod(assetsRepository, 'getAsset')) {
       throw new Error('Invalid asset repository provided. It should be an object with getAsset method.');

@@ -1,0 +1,52 @@
+/** For each category of assets, the member of the document that lists them. Two pairs share a list. */
+const containers = {
+  workspace: 'workspaces',
+  legend: 'legends',
+  process: 'processes',
+  cameraPosition: 'cameraPositions',
+  mapComposition: 'mapCompositions',
+  featureSourceDescription: 'featureSourceDescriptions',
+  dataset: 'datasets',
+  service: 'services',
+  searchable: 'searchables',
+  configuration: 'configurations',
+  imageStyle: 'imageStyles',
+  elevation: 'elevations',
+  serviceMetadata: 'servicesMetadata',
+  endpointMetadata: 'endpointsMetadata',
+  operationMetadata: 'operationsMetadata',
+  layerMetadata: 'layersMetadata',
+  crs: 'crses',
+  localFileInfo: 'localFileInfos',
+  wmtsLayerMetadata: 'layersMetadata',
+  tileMatrixSetMetadata: 'tileMatrixSets',
+  tileMatrixSetLinkMetadata: 'tileMatrixSetLinks',
+  tileMatrixMetadata: 'tileMatrices',
+  displayDescription: 'displayDescriptions',
+  mode: 'modes',
+  mapConfiguration: 'mapConfigurations',
+  cameraDevice: 'cameraDevices',
+  customConfiguration: 'customConfigurations',
+  filter: 'filters',
+  operand: 'operands',
+  staticVectorStyle: 'staticVectorStyles',
+  featureStyle: 'featureStyles',
+  featureInfoStyle: 'featureInfoStyles',
+  vectorStyle: 'staticVectorStyles',
+  typeName: 'typeNames',
+  enumerationItem: 'enumerationItems',
+  dynamicEnumerationItem: 'dynamicEnumerationItems',
+  featureTypeMetadata: 'featureTypesMetadata',
+  attributeMetadata: 'attributesMetadata',
+  crudPermission: 'crudPermissions',
+  constraint: 'constraints',
+} as const;
+
+export type AssetsDescription = Readonly<Record<string, { readonly transportContainerName: string }>>;
+
+export const assetsDescription: AssetsDescription = Object.fromEntries(
+  Object.entries(containers).map(([category, transportContainerName]) => [
+    category,
+    { transportContainerName },
+  ]),
+);
