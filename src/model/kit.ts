@@ -34,6 +34,7 @@ interface MemberOptions {
   readonly isSync?: boolean;
   readonly isHidden?: boolean;
   readonly isKept?: boolean;
+  readonly isWrittenAsIs?: boolean;
   /** What the abstract base answers, where it does not leave the getter to its classes. */
   readonly answerOfBase?: (type: string) => unknown;
 }
@@ -67,6 +68,11 @@ export class Member<T, G extends string = '', S extends boolean = false> {
   /** The getter exists, but its answer is not written into the record. */
   hidden(): Member<T, G, S> {
     return this.with({ isHidden: true });
+  }
+
+  /** A model that the getter answers stands in the record itself, not its own record. */
+  writtenAsIs(): Member<T, G, S> {
+    return this.with({ isWrittenAsIs: true });
   }
 
   // biome-ignore lint/suspicious/noExplicitAny: each caller states what its option changes in the type.
@@ -156,6 +162,9 @@ export interface KindOptions {
   /** Shared forms leave members without value out; fixed forms hold null for them. */
   readonly form?: 'shared' | 'fixed';
   readonly keepsForm?: boolean;
+  /** Where a class is not called after the kind with the usual ending. */
+  readonly baseName?: string;
+  readonly assetBasedName?: string;
   /** What a getter says that the abstract base leaves to its classes. */
   readonly notImplemented?: string;
   /** Runs after the argument checks. */
@@ -243,8 +252,8 @@ export function recordKind<const M extends Members, O extends KindOperations<M> 
     });
   }
 
-  nameClass(Base, `${name}ModelBase`);
-  nameClass(AssetBased, `${name}ModelAssetBased`);
+  nameClass(Base, options.baseName ?? `${name}ModelBase`);
+  nameClass(AssetBased, options.assetBasedName ?? `${name}ModelAssetBased`);
   const creator = (asset: unknown, modelManager: unknown) => new AssetBased(asset, modelManager) as never;
   return {
     members,
@@ -253,6 +262,12 @@ export function recordKind<const M extends Members, O extends KindOperations<M> 
     entry: options.type === undefined ? { creator } : { pattern: [{ type }], creator },
   };
 }
+
+/** The one entry of a category that gives this kind for any record. */
+// biome-ignore lint/suspicious/noExplicitAny: any kind.
+export const anyRecord = ({ entry: { creator } }: Pick<Kind<any, any>, 'entry'>): FactoryPattern[] => [
+  { creator },
+];
 
 /** Classes keep their names when the build shortens the code's own. */
 const nameClass = (target: object, name: string): void => {
@@ -278,23 +293,21 @@ function serialiser(members: Members, options: KindOptions): (model: object) => 
   const serialise = async (model: object): Promise<PlainObject> => {
     const answers = written.map(async ([key, member]) => {
       const answer = await (model as Record<string, () => unknown>)[getterName(key, member)]!();
-      return [key, answer] as const;
+      return [key, form === 'shared' || member.options.isWrittenAsIs ? answer : await writeModels(answer)];
     });
     const record = Object.fromEntries(await Promise.all(answers));
-    return finishForm(await (form === 'shared' ? toAsset(record) : toFixedForm(record)));
+    return finishForm(await (form === 'shared' ? toAsset(record) : fillWithNull(record)));
   };
   return keepsForm ? kept(serialise) : serialise;
 }
 
-/** All keys stay, null where there is no value; models are written in place, everything else as it is stored. */
-async function toFixedForm(record: PlainObject): Promise<PlainObject> {
-  const values = await Promise.all(Object.values(record).map(writeModels));
-  return Object.fromEntries(Object.keys(record).map((key, index) => [key, values[index] ?? null]));
-}
+const fillWithNull = (record: PlainObject): PlainObject =>
+  Object.fromEntries(Object.entries(record).map(([key, value]) => [key, value ?? null]));
 
 const isModel = (value: unknown): value is Serialisable =>
   typeof (value as Serialisable | null | undefined)?.toAsset === 'function';
 
+/** Models are written as their records, everything else stays as it is stored. */
 async function writeModels(value: unknown): Promise<unknown> {
   if (isModel(value)) return value.toAsset();
   if (Array.isArray(value) && value.some(isModel)) return Promise.all(value.map(writeModels));

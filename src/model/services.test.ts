@@ -58,6 +58,7 @@ it('every kind of service gives a record that gives the same record again', asyn
       url: 'https://s.example/x',
       namedServiceId: 'n',
       storageId: 'k',
+      dqnService: 'd',
       subdomains: ['a'],
       serviceMetadata: { id: 'm' },
     };

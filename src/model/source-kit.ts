@@ -1,0 +1,45 @@
+import { isObject } from '../kernel/checks';
+import { field, kept, requiredReference, type Serialisable } from './kit';
+import type { ServiceModel } from './services';
+
+/** What the descriptions of feature sources share: their service, and the texts that identify them. */
+
+/** A service that is found at an address. */
+export interface AddressedService extends ServiceModel {
+  getUrl(): Promise<string | undefined>;
+}
+
+/** Any description; those of some kinds have no moniker, and so no such operation. */
+export interface FeatureSourceModel extends Serialisable {
+  getId(): string | undefined;
+  getType(): Promise<string | undefined>;
+  getMoniker?(): Promise<string>;
+}
+
+export const service = requiredReference<AddressedService>('service');
+export const layerName = field<string>();
+
+interface WithService {
+  getService(): Promise<AddressedService>;
+}
+
+export const serviceUrl = async (model: WithService): Promise<string | undefined> =>
+  (await model.getService()).getUrl();
+
+export const layerMoniker = async (
+  model: WithService & { getLayerName(): Promise<string | undefined> },
+): Promise<string> => `{${await serviceUrl(model)}}${await model.getLayerName()}`;
+
+export const getMonikerByLayer = { getMoniker: kept(layerMoniker) };
+export const getMonikerByService = {
+  getMoniker: kept(async (model: WithService) => (await serviceUrl(model)) as string),
+};
+
+/** A source without a moniker cannot be told apart by one, nor can what is made of it. */
+export function monikerOf(source: FeatureSourceModel): Promise<string> {
+  if (source.getMoniker === undefined) throw new Error('The feature source has no moniker');
+  return source.getMoniker();
+}
+
+export const isPromise = (value: unknown): value is Promise<unknown> =>
+  isObject(value) && typeof (value as { then?: unknown }).then === 'function';
