@@ -1,0 +1,79 @@
+import { isAbsent, type PlainObject } from '../kernel/checks';
+import type { Translator } from '../kernel/contracts';
+import type { HttpClient, HttpResponse } from '../kernel/http';
+import type { DialogController } from '../view/dialogs';
+import { type ConfigurationService, ConfigurationServiceClient } from './configuration-service';
+import type { ConfigurationStore } from './configuration-store';
+import {
+  type CopyStorages,
+  OfflineConfigurationServiceClient,
+  StorageBasedConfigurationServiceClientWrapper,
+} from './offline-copy';
+
+/** Decides anew at each call whether the service or the copy is asked. */
+export class NetworkConnectionBasedConfigurationServiceClient implements ConfigurationService {
+  constructor(
+    private readonly localConfigurationServiceClient: ConfigurationService,
+    private readonly remoteConfigurationServiceClient: ConfigurationService,
+    private readonly networkConnectionStatusProvider: { isOnline(): boolean },
+  ) {}
+
+  readonly probateService: ConfigurationService['probateService'] = (...args) =>
+    this.current.probateService(...args);
+  readonly authenticate: ConfigurationService['authenticate'] = (...args) =>
+    this.current.authenticate(...args);
+  readonly getConfigurationMetadata: ConfigurationService['getConfigurationMetadata'] = (...args) =>
+    this.current.getConfigurationMetadata(...args);
+  readonly getConfiguration: ConfigurationService['getConfiguration'] = (...args) =>
+    this.current.getConfiguration(...args);
+  readonly signOut: ConfigurationService['signOut'] = (...args) => this.current.signOut(...args);
+
+  private get current(): ConfigurationService {
+    return this.networkConnectionStatusProvider.isOnline()
+      ? this.remoteConfigurationServiceClient
+      : this.localConfigurationServiceClient;
+  }
+}
+
+export interface ConfigurationServiceInputs {
+  /** Answers whole responses and fails from status 400. */
+  readonly restClient: HttpClient<HttpResponse>;
+  readonly storages: CopyStorages;
+  readonly configurationStore: ConfigurationStore;
+  readonly networkConnectionStatusProvider: { isOnline(): boolean };
+  readonly dialogController: Pick<DialogController, 'showAlert'>;
+  readonly i18nControlsTranslator: Translator;
+}
+
+/** The configuration service as the start-up uses it: the server, or without a network its copy. */
+export function createConfigurationServiceClient({
+  restClient,
+  storages,
+  configurationStore,
+  networkConnectionStatusProvider,
+  dialogController,
+  i18nControlsTranslator,
+}: ConfigurationServiceInputs): ConfigurationService {
+  const translate = (key: string) => i18nControlsTranslator.getTranslation('Bootstrap.Mobile.Common', key);
+  const remote = new ConfigurationServiceClient(restClient);
+  const versionChecked: ConfigurationService = {
+    ...remote,
+    probateService: async (userInfoModel) => {
+      const answer = await remote.probateService(userInfoModel);
+      if (answer && isAbsent((answer as PlainObject).version)) {
+        dialogController.showAlert(
+          translate('Backend version is not compatible with current application. Please update backend'),
+          translate('Warning'),
+          undefined,
+          'warning',
+        );
+      }
+      return answer;
+    },
+  };
+  return new NetworkConnectionBasedConfigurationServiceClient(
+    new OfflineConfigurationServiceClient(storages, configurationStore),
+    new StorageBasedConfigurationServiceClientWrapper(versionChecked, storages),
+    networkConnectionStatusProvider,
+  );
+}
