@@ -4,9 +4,13 @@
  */
 import * as ko from 'knockout';
 import { ExpressionBindingProvider } from './binding-provider';
+import { gestureBinding, gestures } from './gestures';
 import { cleanMarkup } from './markup';
 import { defaultValueExtender, listOperations, type ObservableWithDefault } from './observables';
 import { pluginBinding } from './plugins';
+import { sliderBinding } from './slider';
+import { sortableBinding } from './sortable';
+import { ruleExtender, showingErrors, validationRules } from './validation';
 
 ko.bindingProvider.instance = new ExpressionBindingProvider();
 
@@ -16,8 +20,14 @@ Object.assign(ko.bindingHandlers, {
     update: (element: Element, valueAccessor: () => unknown) =>
       ko.utils.setHtml(element, cleanMarkup(String(ko.unwrap(valueAccessor()) ?? ''))),
   },
+  value: showingErrors(ko.bindingHandlers.value),
+  textInput: showingErrors(ko.bindingHandlers.textInput),
   webgisPlugin: pluginBinding,
+  slider: sliderBinding,
+  'webgis-sortable': sortableBinding,
 });
+for (const gesture of gestures) ko.bindingHandlers[gesture] = gestureBinding(gesture);
+for (const [name, rule] of Object.entries(validationRules)) ko.extenders[name] = ruleExtender(rule);
 ko.extenders.defaultValue = defaultValueExtender as ko.Extender;
 Object.assign(ko.observableArray.fn, listOperations);
 

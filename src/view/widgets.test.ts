@@ -1,0 +1,93 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { ko } from './kit';
+import { isValidated } from './validation';
+
+function render(markup: string, viewModel: object): HTMLElement {
+  const element = document.createElement('div');
+  element.innerHTML = markup;
+  document.body.append(element);
+  ko.applyBindings(viewModel, element);
+  return element;
+}
+
+afterEach(() => document.body.replaceChildren());
+
+it('keeps a slider in step with its observables and reports the end of a slide', () => {
+  const viewModel = {
+    opacity: ko.observable<number | string>(35),
+    isEnabled: ko.observable(false),
+    setOpacity: vi.fn(),
+  };
+  const element = render(
+    `<input data-slider-min="0" data-slider-max="100"
+       data-bind="slider: { value: opacity, isEnabled: isEnabled, slideStop: setOpacity }, attr: { 'data-slider-value': opacity }">`,
+    viewModel,
+  );
+  const slider = element.querySelector('input')!;
+  expect([slider.type, slider.value, slider.disabled]).toEqual(['range', '35', true]);
+
+  viewModel.opacity('60.4%');
+  viewModel.isEnabled(true);
+  expect([slider.value, slider.disabled]).toEqual(['60', false]);
+
+  slider.value = '80';
+  slider.dispatchEvent(new Event('change'));
+  expect(viewModel.setOpacity).toHaveBeenCalledWith({ value: 80 });
+});
+
+describe('webgis-sortable', () => {
+  it.each([
+    { config: {}, position: 0 },
+    { config: { reversed: false }, position: 4 },
+  ])('tells the dragged item its position with $config', ({ config, position }) => {
+    const calls: unknown[] = [];
+    const items = [0, 1, 2, 3, 4].map((id) => ({
+      id,
+      setPosition: (to: number) => calls.push([id, to]),
+    }));
+    const element = render(
+      `<ul data-bind="webgis-sortable: { collection: items, config: config }">
+         <li style="height: 20px" data-bind="text: id"></li>
+       </ul>`,
+      { items: ko.observableArray(items), config: { ...config, onUpdateEnd: () => calls.push('end') } },
+    );
+    const [first] = element.querySelectorAll('li');
+    const point = (type: string, clientY: number) =>
+      first?.dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, clientY }));
+    point('pointerdown', 0);
+    point('pointermove', 200);
+    point('pointerup', 200);
+    expect(calls).toEqual([[0, position], 'end']);
+    expect(element.querySelector('ul')?.textContent?.replace(/\s/g, '')).toBe('01234');
+  });
+});
+
+describe('featureSetIn', () => {
+  it.each([
+    [undefined, true],
+    ['', true],
+    [7, true],
+    ['[1.5,2]; [-3, 4]', true],
+    ['[,]', true],
+    ['[1 2]', false],
+    ['[1,  2]', false],
+    ['[1,2] x', false],
+  ])('judges %j', (value, isValid) => {
+    const observable = ko.observable<unknown>(value).extend({ featureSetIn: true });
+    expect(isValidated(observable) && observable.error() === undefined).toBe(isValid);
+  });
+
+  it('marks the field and shows its message once the value has changed', () => {
+    const text = ko.observable('[1 2]').extend({ featureSetIn: true });
+    const element = render('<input data-bind="textInput: text">', { text });
+    const state = () => [
+      element.querySelector('input')?.className,
+      element.querySelector('.help-block')?.textContent,
+    ];
+    expect(state()).toEqual(['', '']);
+    text('[1 3]');
+    expect(state()).toEqual(['has-error has-feedback', "It's not a valid feature set"]);
+    text('[1,3]');
+    expect(state()).toEqual(['', '']);
+  });
+});
