@@ -1,0 +1,8 @@
+// This script belongs to the deployment. Replace it to add buttons, listen to the map and so on.
+jzt.ready('v1.0', (api) => {
+  api.user.getCurrent((answer) => {
+    console.log(`Hello, ${answer.username}`);
+  });
+
+  // Add your own code here. It runs after each configuration has been loaded, with the API of the new map.
+});
