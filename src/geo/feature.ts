@@ -1,4 +1,4 @@
-import { isAbsent } from '../kernel/checks';
+import { hasMethod, InvalidArgument, isAbsent } from '../kernel/checks';
 import type { CrsBase } from './crs';
 import { EmptyGeometry, GeoData, type Geometry } from './geometry';
 import { GeometryHelper } from './geometry-helper';
@@ -38,6 +38,11 @@ export class Feature extends GeoData {
 
   getCRS(): CrsBase {
     return this.geometry.getCRS();
+  }
+
+  /** The feature with other contents. Kinds that know more about themselves keep it. */
+  copyWith(geometry: Geometry, properties?: Properties | null, id?: FeatureId): Feature {
+    return new Feature(geometry, properties, id);
   }
 
   getFormat(): 'internal' {
@@ -107,7 +112,7 @@ export class WrappedGeoData<V = unknown> extends GeoData {
   }
 }
 
-/** Where a feature comes from. A feature that knows it is chosen its result template by these. */
+/** Where a feature comes from: its result template is chosen by these. */
 export interface FeatureOrigin {
   /** The title of the layer or feature type. */
   readonly layerId: string;
@@ -115,13 +120,36 @@ export interface FeatureOrigin {
   readonly [further: string]: unknown;
 }
 
-export interface MetadataDecorated {
-  getLayerId(): string;
-  getServiceType(): string;
-  getMetadata(): FeatureOrigin;
-}
+const isNonEmptyText = (value: unknown): boolean => typeof value === 'string' && value !== '';
 
-/** Makes the builders of features that carry their origin. */
-export interface DecoratedFeatureBuilderFactory {
-  create(feature: Feature, metadata: FeatureOrigin): { getModel(): Feature & MetadataDecorated };
+/** A feature that knows which layer it was read from, and whose copies know it too. */
+export class MetadataDecoratedFeature extends Feature {
+  constructor(
+    feature: Feature,
+    private readonly metadata: FeatureOrigin,
+  ) {
+    if (!['getGeometry', 'getProperties', 'getId'].every((method) => hasMethod(feature, method))) {
+      throw new InvalidArgument('feature must be provided and must be valid');
+    }
+    if (!isNonEmptyText(metadata?.layerId) || !isNonEmptyText(metadata.serviceType)) {
+      throw new InvalidArgument('metadata must be provided and must be valid');
+    }
+    super(feature.getGeometry(), feature.getProperties(), feature.getId());
+  }
+
+  getLayerId(): string {
+    return this.metadata.layerId;
+  }
+
+  getServiceType(): string {
+    return this.metadata.serviceType;
+  }
+
+  getMetadata(): FeatureOrigin {
+    return this.metadata;
+  }
+
+  override copyWith(geometry: Geometry, properties?: Properties | null, id?: FeatureId): Feature {
+    return new MetadataDecoratedFeature(super.copyWith(geometry, properties, id), this.metadata);
+  }
 }

@@ -1,7 +1,7 @@
 import { isAbsent, isObject, isPlainObject } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import type { Position } from './axes';
-import { closed, listOf, type Rule } from './coordinate-rules';
+import { closed, forEachPosition, listOf, type Rule, type Structure } from './coordinates';
 import type { CrsBase } from './crs';
 
 const logger = getLogger('GeometryHelper');
@@ -86,14 +86,6 @@ function holds(fault: string | undefined): boolean {
   return fault === undefined;
 }
 
-type Structure = readonly (number | Structure)[];
-
-function flatten(coordinates: Structure, found: Position[]): Position[] {
-  if (typeof coordinates[0] === 'number') found.push(coordinates.slice(0, 3) as unknown as Position);
-  else for (const part of coordinates) flatten(part as Structure, found);
-  return found;
-}
-
 /** Checks of coordinates and of what is made of them. A check that fails logs its innermost reason. */
 export const GeometryHelper = {
   isValidPosition: (value: unknown): boolean => holds(position(value)),
@@ -131,5 +123,9 @@ export const GeometryHelper = {
   },
 
   /** All positions of a coordinate structure of any depth, in order. */
-  getFlattenCoordinates: (coordinates: Structure): Position[] => flatten(coordinates, []),
+  getFlattenCoordinates(coordinates: Structure): Position[] {
+    const found: Position[] = [];
+    forEachPosition(coordinates, (each) => found.push(each.slice(0, 3) as unknown as Position));
+    return found;
+  },
 };

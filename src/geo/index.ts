@@ -1,5 +1,10 @@
 export * from './axes';
+export * from './builders';
+export * from './compose';
+export * from './coordinates-transformer';
 export * from './crs';
+export * from './crs-manager';
+export { crsPathSegment } from './crs-providers';
 export * from './feature';
 export * from './geometry';
 export { GeometryHelper } from './geometry-helper';

@@ -1,4 +1,27 @@
 import { compArrays } from '../kernel/arrays';
+import type { Position } from './axes';
+
+/** A position or lists of positions of any depth: a line, a polygon's rings, a multi-polygon. */
+export type Structure = Position | readonly Structure[];
+
+const isPosition = (structure: Structure): structure is Position => typeof structure[0] === 'number';
+
+export function forEachPosition(structure: Structure, visit: (position: Position) => void): void {
+  if (isPosition(structure)) visit(structure);
+  else for (const part of structure as readonly Structure[]) forEachPosition(part, visit);
+}
+
+/** The same structure with every position converted, in order. */
+export function mapPositions<S extends Structure>(
+  structure: S,
+  convert: (position: Position) => Position,
+): S {
+  return (
+    isPosition(structure)
+      ? convert(structure)
+      : (structure as readonly Structure[]).map((part) => mapPositions(part, convert))
+  ) as S;
+}
 
 /** Tells what is wrong with a value, or nothing. */
 export type Rule = (value: unknown) => string | undefined;
