@@ -17,15 +17,26 @@ export interface HttpResponse<T = unknown> {
   readonly entity: T;
 }
 
-/** A request failed: with an answer of the server, or without any. */
+/**
+ * A request failed: with an answer of the server, or without any. Request and answer may hold credentials, so a
+ * logged error does not show them.
+ */
 export class HttpError extends Error {
-  constructor(
-    message: string,
-    readonly request: HttpRequest,
-    readonly response?: HttpResponse,
-    override readonly cause?: unknown,
-  ) {
-    super(message);
+  readonly #request: HttpRequest;
+  readonly #response: HttpResponse | undefined;
+
+  constructor(message: string, request: HttpRequest, response?: HttpResponse, cause?: unknown) {
+    super(message, { cause });
+    this.#request = request;
+    this.#response = response;
+  }
+
+  get request(): HttpRequest {
+    return this.#request;
+  }
+
+  get response(): HttpResponse | undefined {
+    return this.#response;
   }
 
   get status(): number | undefined {
@@ -133,26 +144,35 @@ export const convertMime =
   };
 
 function writeEntity(request: HttpRequest, registry: Readonly<Record<string, MimeConverter>>): HttpRequest {
-  const { 'Content-Type': contentType = 'application/json' } = request.headers ?? {};
-  const converter = registry[mediaType(contentType)] ?? jsonConverter;
-  return {
-    ...request,
-    entity: converter.write(request.entity),
-    headers: { ...request.headers, 'Content-Type': contentType },
-  };
+  const given = Object.entries(request.headers ?? {}).find(([name]) => name.toLowerCase() === 'content-type');
+  const converter = registry[mediaType(given?.[1])] ?? jsonConverter;
+  const headers =
+    given === undefined ? { ...request.headers, 'Content-Type': 'application/json' } : request.headers;
+  return { ...request, entity: converter.write(request.entity), headers };
 }
 
 export const timeoutAfter =
   (milliseconds: number): Step =>
   (next) =>
   async (request) => {
-    const timeout = AbortSignal.timeout(milliseconds);
-    const signal = request.signal === undefined ? timeout : AbortSignal.any([request.signal, timeout]);
+    // Not all supported web views can join two signals.
+    const controller = new AbortController();
+    const cancel = () => controller.abort(request.signal?.reason);
+    let isLate = false;
+    const timer = setTimeout(() => {
+      isLate = true;
+      controller.abort();
+    }, milliseconds);
+    if (request.signal?.aborted) cancel();
+    request.signal?.addEventListener('abort', cancel);
     try {
-      return await next({ ...request, signal });
+      return await next({ ...request, signal: controller.signal });
     } catch (error) {
-      if (!timeout.aborted) throw error;
+      if (!isLate) throw error;
       throw new HttpError(`ConnectionError: no answer within ${milliseconds} ms`, request, undefined, error);
+    } finally {
+      clearTimeout(timer);
+      request.signal?.removeEventListener('abort', cancel);
     }
   };
 

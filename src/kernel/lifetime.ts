@@ -64,7 +64,9 @@ export class Lifetime {
   subscribe<T>(stream: Observable<T>, next: (value: T) => void): () => void {
     if (this.hasEnded) return () => {};
     const subscription = stream.subscribe({ next, error: (error) => logger.error('A stream failed', error) });
-    return this.add(() => subscription.unsubscribe());
+    const stop = this.add(() => subscription.unsubscribe());
+    subscription.add(stop);
+    return stop;
   }
 
   timeout(action: () => void, delay: number): () => void {

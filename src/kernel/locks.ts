@@ -1,5 +1,6 @@
 import { isAbsent, isFunction } from './checks';
 import { getLogger, type Logger } from './logging';
+import { createDeferred, type Deferred } from './promises';
 
 export interface LockOptions {
   /** Milliseconds from the grant; 0 switches the locker's own time-out off. */
@@ -14,31 +15,14 @@ export interface Lock {
   release(): unknown;
 }
 
-interface Slot {
-  /** Settles when the lock ends; fails with "timeouted" for the waiter directly behind it. */
-  readonly ended: Promise<void>;
-  end(): void;
-  fail(reason: string): void;
-}
-
-function createSlot(): Slot {
-  let end!: () => void;
-  let fail!: (reason: string) => void;
-  const ended = new Promise<void>((resolve, reject) => {
-    end = resolve;
-    fail = reject;
-  });
-  ended.catch(() => {});
-  return { ended, end, fail };
-}
-
 let nextLockNumber = 0;
 
 /** A lock over asynchronous work, granted strictly in the order asked for. A holder must not ask again. */
 export class PromiseLocker {
   private readonly logger: Logger;
   private lastNumber: number | 'none' = 'none';
-  private lastSlot: Pick<Slot, 'ended'> = { ended: Promise.resolve() };
+  /** Settles when the last lock ends; fails with "timeouted" for the waiter directly behind it. */
+  private lastEnd: Promise<void> = Promise.resolve();
 
   constructor(
     name = '',
@@ -52,21 +36,22 @@ export class PromiseLocker {
 
   readonly acquireLock = async ({ timeout, onRelease, onTimeout }: LockOptions = {}): Promise<Lock> => {
     const delay = timeout ?? this.defaultTimeout ?? 0;
-    const previous = this.lastSlot;
+    const previousEnd = this.lastEnd;
     const lockId = `${nextLockNumber} -> ${this.lastNumber}`;
     this.logger.debug(
       `create lock [${lockId}] - begin. Will execute after lock: ${this.lastNumber}. Timeout: ${delay > 0 ? `${delay}ms` : 'disabled'}`,
     );
-    const slot = createSlot();
+    const slot = createDeferred();
+    slot.promise.catch(() => {});
     this.lastNumber = nextLockNumber++;
-    this.lastSlot = slot;
+    this.lastEnd = slot.promise;
     this.logger.debug(`create lock [${lockId}] - end`);
 
     try {
-      await previous.ended;
+      await previousEnd;
     } catch (reason) {
       // This waiter fails in place of holding the lock; those behind it go on.
-      slot.end();
+      slot.resolve();
       throw reason;
     }
     this.logger.debug(`lock [${lockId}] - execute`);
@@ -87,7 +72,7 @@ export class PromiseLocker {
 
   private grant(
     lockId: string,
-    slot: Slot,
+    slot: Deferred<void>,
     delay: number,
     onRelease: LockOptions['onRelease'],
     onTimeout: LockOptions['onTimeout'],
@@ -95,8 +80,11 @@ export class PromiseLocker {
     let isReleased = false;
     const onDelay = () => {
       this.logger.debug(`lock [${lockId}] - timeout`);
-      onTimeout?.();
-      slot.fail('timeouted');
+      try {
+        onTimeout?.();
+      } finally {
+        slot.reject('timeouted');
+      }
     };
     const timer = delay > 0 ? setTimeout(onDelay, delay) : undefined;
     const release = (): unknown => {
@@ -109,7 +97,7 @@ export class PromiseLocker {
       try {
         return isFunction(onRelease) ? onRelease() : undefined;
       } finally {
-        slot.end();
+        slot.resolve();
       }
     };
     return { lockId, release };

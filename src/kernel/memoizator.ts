@@ -48,12 +48,13 @@ export class PromiseMemo<K, V> {
   private readonly promises = new Map<K, Promise<V>>();
 
   get(key: K, make: () => Promise<V>): Promise<V> {
-    let promise = this.promises.get(key);
-    if (promise === undefined) {
-      promise = make();
-      this.promises.set(key, promise);
-      promise.catch(() => this.promises.delete(key));
-    }
+    const kept = this.promises.get(key);
+    if (kept !== undefined) return kept;
+    const promise = make();
+    this.promises.set(key, promise);
+    promise.catch(() => {
+      if (this.promises.get(key) === promise) this.promises.delete(key);
+    });
     return promise;
   }
 

@@ -3,18 +3,41 @@ import { isFunction, isObject, isPlainObject, type PlainObject } from './checks'
 /** Members that would reach the prototype are never copied from a document. */
 export const isUnsafeKey = (key: string): boolean => key === '__proto__';
 
-const passesThrough = (value: object): boolean =>
-  isFunction(value) || (typeof Node !== 'undefined' && value instanceof Node);
+/** False for functions, page elements, files and other objects of the platform: their insides are no members. */
+const isMadeOfMembers = (value: object): boolean =>
+  /^\[object (Object|Array)\]$/.test(Object.prototype.toString.call(value));
 
 /** A deep copy, or with the flag a shallow one. Instances keep their class without a constructor call. */
 export function cloneObject<T>(value: T, isShallow = false): T {
-  if (!isObject(value) || passesThrough(value)) return value;
   if (value instanceof Date) return new Date(value.getTime()) as T;
+  if (!isObject(value) || !isMadeOfMembers(value)) return value;
   const copy = Array.isArray(value) ? [] : Object.create(Object.getPrototypeOf(value));
   for (const [key, member] of Object.entries(value)) {
     if (!isUnsafeKey(key)) copy[key] = isShallow ? member : cloneObject(member);
   }
   return copy;
+}
+
+/**
+ * A new record with the second laid over the first, deeply; lists are merged by position. Instances are taken as
+ * they are. Unlike asset documents, whose lists are joined by `id`.
+ */
+export function objectsMerger(first: PlainObject, second: PlainObject): PlainObject {
+  const merged: PlainObject = {};
+  for (const [key, member] of [...Object.entries(first), ...Object.entries(second)]) {
+    if (!isUnsafeKey(key)) merged[key] = mergeValues(ownMember(merged, key), member);
+  }
+  return merged;
+}
+
+function mergeValues(first: unknown, second: unknown): unknown {
+  if (second === undefined) return first;
+  if (isPlainObject(second)) return objectsMerger(isPlainObject(first) ? first : {}, second);
+  if (!Array.isArray(second)) return second;
+  const list = Array.isArray(first) ? first : [];
+  return Array.from({ length: Math.max(list.length, second.length) }, (_, index) =>
+    mergeValues(list[index], second[index]),
+  );
 }
 
 /** The record's own member, never one of its prototype. */
@@ -27,7 +50,7 @@ export const ownAtPath = (record: unknown, path: string): unknown =>
 
 /** Equality by value: lists and plain records by their contents, anything else by identity. */
 export function isEqual(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b)) return true;
+  if (a === b || (Number.isNaN(a) && Number.isNaN(b))) return true;
   if (Array.isArray(a) && Array.isArray(b)) {
     return a.length === b.length && a.every((element, index) => isEqual(element, b[index]));
   }

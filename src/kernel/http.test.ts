@@ -1,0 +1,124 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import {
+  basicAuthentication,
+  bodyOnly,
+  convertMime,
+  createHttpClient,
+  failFromStatus,
+  HttpError,
+  joinPath,
+  pathSegment,
+  timeoutAfter,
+  withHeaders,
+  withPathPrefix,
+} from './http';
+
+interface Answer {
+  status?: number;
+  type?: string;
+  body?: string;
+}
+
+/** Stands in for the network: answers with the text and keeps what was asked. */
+function answerWith({ status = 200, type = 'application/json; charset=utf-8', body = '' }: Answer) {
+  const fetchStandIn = vi.fn(async (_path: string, _request: RequestInit) => ({
+    status,
+    statusText: '',
+    headers: new Headers({ 'Content-Type': type }),
+    arrayBuffer: async () => new TextEncoder().encode(body).buffer,
+  }));
+  vi.stubGlobal('fetch', fetchStandIn);
+  return fetchStandIn;
+}
+
+afterEach(() => void vi.unstubAllGlobals());
+
+describe('the HTTP client', () => {
+  it('composes its steps from the network outwards', async () => {
+    const network = answerWith({ body: '{"token": 1}' });
+    const client = bodyOnly(
+      createHttpClient(
+        convertMime(),
+        failFromStatus(),
+        basicAuthentication('jörg', 'p:w'),
+        withHeaders(Promise.resolve({ 'X-Token': 'from later' })),
+        withPathPrefix('https://server.example/api/'),
+      ),
+    );
+    expect(await client({ path: '/validate', entity: { user: 'a' }, headers: { Accept: 'b' } })).toEqual({
+      token: 1,
+    });
+    const [path, { method, body, headers }] = network.mock.calls[0]!;
+    expect([path, method, body]).toEqual(['https://server.example/api/validate', 'POST', '{"user":"a"}']);
+    expect(headers).toEqual({
+      Accept: 'b',
+      'X-Token': 'from later',
+      Authorization: 'Basic asO2cmc6cDp3',
+      'Content-Type': 'application/json',
+    });
+    await client('validate');
+    expect(network.mock.calls[1]).toMatchObject([
+      'https://server.example/api/validate',
+      { method: 'GET', body: null },
+    ]);
+  });
+
+  it.each<[string, Answer, unknown]>([
+    ['JSON by its type', { body: '[1]' }, [1]],
+    ['no JSON for an empty body', {}, undefined],
+    ['text of any other type', { type: 'application/vnd.ogc.se_xml', body: '<a/>' }, '<a/>'],
+  ])('reads %s', async (_what, answer, entity) => {
+    answerWith(answer);
+    expect((await createHttpClient(convertMime())('a')).entity).toEqual(entity);
+  });
+
+  it('fails with the answer itself, whose secrets a log does not show', async () => {
+    answerWith({ status: 401, body: 'no JSON at all' });
+    const client = createHttpClient(convertMime(), failFromStatus(), basicAuthentication('user', 'password'));
+    const error = await client('a').catch((reason) => reason);
+    expect(error).toBeInstanceOf(HttpError);
+    expect(error.message).toBe('InvalidStatus: 401');
+    expect([error.status, error.response.entity]).toEqual([401, 'no JSON at all']);
+    expect(Object.keys(error)).toEqual([]);
+  });
+
+  it.each([
+    ['app://files/data.json', '{}', true],
+    ['app://files/data.json', '', false],
+    ['https://server.example/data.json', '{}', false],
+  ])('takes status 0 of %s with the body "%s" for a success: %j', async (path, body, isSuccess) => {
+    answerWith({ status: 0, body });
+    const outcome = createHttpClient(failFromStatus())(path).then(
+      () => true,
+      () => false,
+    );
+    expect(await outcome).toBe(isSuccess);
+  });
+
+  it('ends a request that takes too long or that the caller cancels', async () => {
+    const hang = (_path: string, { signal }: RequestInit) =>
+      new Promise((_resolve, reject) => {
+        signal?.addEventListener('abort', () => reject(new Error('aborted')));
+      });
+    vi.stubGlobal('fetch', hang);
+    await expect(createHttpClient(timeoutAfter(5))('a')).rejects.toThrow('no answer within 5 ms');
+    const controller = new AbortController();
+    const request = createHttpClient(timeoutAfter(60_000))({ path: 'a', signal: controller.signal });
+    controller.abort();
+    await expect(request).rejects.toThrow('ConnectionError: aborted');
+  });
+});
+
+it.each([
+  ['https://a/', '/b', 'https://a/b'],
+  ['https://a', 'b', 'https://a/b'],
+  ['', '/b', '/b'],
+  ['https://a/', '', 'https://a/'],
+])('joins "%s" and "%s"', (base, path, joined) => {
+  expect(joinPath(base, path)).toBe(joined);
+});
+
+it('keeps a text within one segment of an address', () => {
+  expect(pathSegment('EPSG:4326/../a?b')).toBe('EPSG:4326%2F..%2Fa%3Fb');
+  expect(() => pathSegment('..')).toThrow('is not a path segment');
+});
