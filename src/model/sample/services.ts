@@ -1,0 +1,102 @@
+import type { Sample } from './document';
+
+export const services = (base: string): Sample['services'] => [
+  {
+    id: 'base-map',
+    name: 'Base map',
+    type: 'osmService',
+    url: `${base}/tiles/{z}/{x}/{y}.png`,
+    attribution: 'Natural Earth, GeoNames',
+  },
+  {
+    id: 'world-wms',
+    name: 'Countries and places',
+    type: 'wmsService',
+    url: `${base}/wms`,
+    serviceMetadata: 'world-wms',
+    attribution: 'Natural Earth, GeoNames',
+  },
+  {
+    id: 'harbour-wfs',
+    name: 'Harbour features',
+    type: 'wfsService',
+    url: `${base}/wfs`,
+    serviceMetadata: 'harbour-wfs',
+    endpointMetadata: { providesAccessControlHeaders: true },
+  },
+  {
+    id: 'charts',
+    name: 'Sea charts',
+    type: 'wmtsService',
+    url: `${base}/wmts/charts`,
+    serviceMetadata: 'charts',
+    attribution: 'Hydrographic office',
+  },
+  {
+    id: 'photos',
+    name: 'Aerial photos',
+    type: 'wmtsService',
+    url: `${base}/wmts/photos`,
+    serviceMetadata: 'photos',
+  },
+  {
+    id: 'street-map',
+    name: 'Street map',
+    type: 'hereService',
+    url: `${base}/street-map/{type}/{mapId}/{layerName}/{z}/{x}/{y}/{size}/{format}`,
+    appId: 'sample-id',
+    appCode: 'sample-code',
+  },
+  {
+    id: 'satellite',
+    name: 'Satellite images',
+    type: 'bingMapsService',
+    url: `${base}/satellite/{imagerySet}`,
+    key: 'sample-key',
+  },
+  {
+    id: 'harbour-plan',
+    name: 'Harbour plan',
+    type: 'qaptService',
+    url: `${base}/harbour-plan`,
+    application: 'harbour',
+    serviceMetadata: 'harbour-plan',
+  },
+  {
+    id: 'cranes',
+    name: 'Cranes',
+    type: 'fennicService',
+    url: `${base}/cranes`,
+    blob: `${base}/cranes/all.bin`,
+  },
+  { id: 'seabed', name: 'Sea bed', type: 'korrindService', url: `${base}/seabed`, minlevel: 8, maxlevel: 16 },
+
+  // Files in the data directory of the device.
+  { id: 'stored-layers', type: 'db', connectionString: 'layers.gpkg', serviceMetadata: 'stored-layers' },
+  {
+    id: 'stored-package',
+    type: 'db',
+    dbType: 'gpkg',
+    connectionString: 'layers.gpkg',
+    serviceMetadata: 'stored-package',
+  },
+  {
+    id: 'stored-tiles',
+    type: 'db',
+    dbType: 'gpkg',
+    connectionString: 'tiles.gpkg',
+    serviceMetadata: 'stored-tiles',
+  },
+
+  { id: 'search', name: 'Address search', type: 'searchBackendService', url: `${base}/search-backend` },
+  {
+    id: 'image-catalog',
+    name: 'Image catalog',
+    type: 'calveraCatalogService',
+    url: `${base}/image-catalog`,
+    username: 'sample-user',
+    password: 'sample-password',
+  },
+  { id: 'synchronization', name: 'Synchronization', type: 'syncService', url: `${base}/synchronization` },
+  { id: 'notes', type: 'kvsService', storageId: 'harbour-notes' },
+];
