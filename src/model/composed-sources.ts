@@ -1,7 +1,6 @@
 import { checkIfIsObjectWithMethods, checkIfIsPlainObject, isAbsent, isObject } from '../kernel/checks';
 import { nullThenObject, objectOnly } from './argument-checks';
 import {
-  derived,
   field,
   id,
   type KindModel,
@@ -9,6 +8,7 @@ import {
   recordKind,
   references,
   requiredReference,
+  requiredReferences,
   type Serialisable,
   storedType,
   type,
@@ -19,14 +19,7 @@ import { type FeatureSourceModel, isPromise, monikerOf } from './source-kit';
 /** Datasets, and descriptions that are built from other descriptions. */
 
 const source = requiredReference<FeatureSourceModel>('featureSourceDescription');
-/** Unlike other lists, the sources are required. */
-const sources = derived<FeatureSourceModel[]>(({ value, modelManager }) =>
-  Promise.all(
-    (value as unknown[]).map(
-      (entry) => modelManager.getModel('featureSourceDescription', entry) as Promise<FeatureSourceModel>,
-    ),
-  ),
-).kept();
+const sources = requiredReferences<FeatureSourceModel>('featureSourceDescription').kept();
 
 export const Dataset = recordKind(
   'Dataset',
@@ -109,7 +102,7 @@ export const UnionFsd = recordKind(
 export const MergeFsd = recordKind(
   'MergeFsd',
   { type: 'merge', checks: nullThenObject(), keepsForm: true },
-  { id, type, sources: references<FeatureSourceModel>('featureSourceDescription') },
+  { id, type, sources: references<FeatureSourceModel>('featureSourceDescription').kept() },
   {
     getMoniker: async (model: { getSources(): Promise<readonly FeatureSourceModel[]> }) => {
       const monikers = await Promise.all((await model.getSources()).map(monikerOf));

@@ -27,7 +27,7 @@ const Layer = recordKind(
     visible: field(true).as('isVisible'),
     hints: constant<string[]>([]).hidden(),
     service: reference<Serialisable>('tile'),
-    tiles: references<KindModel<typeof Tile>>('tile'),
+    tiles: references<KindModel<typeof Tile>>('tile').kept(),
   },
   {
     getMoniker: kept(

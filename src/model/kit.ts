@@ -119,13 +119,37 @@ export const referenceOrEmpty = <M>(category: string): Member<M> =>
 export const requiredReference = <M>(category: string): Member<M> =>
   new Member(({ value, modelManager }) => modelManager.getModel(category, value) as Promise<M>);
 
-/** The models of a stored list, in order, made on first use and kept; an absent list is an empty one. */
+const getModels = <M>(
+  { modelManager }: Reading,
+  category: string,
+  entries: readonly unknown[],
+): Promise<M[]> => Promise.all(entries.map((entry) => modelManager.getModel(category, entry) as Promise<M>));
+
+/** The models of a stored list, in order; an absent list is an empty one. */
 export const references = <M>(category: string): Member<M[]> =>
-  new Member<M[]>(({ value, modelManager }) =>
-    Promise.all(
-      ((value ?? []) as unknown[]).map((entry) => modelManager.getModel(category, entry) as Promise<M>),
-    ),
-  ).kept();
+  new Member((reading) => getModels<M>(reading, category, Array.isArray(reading.value) ? reading.value : []));
+
+/** The same where the list is required: an absent one fails. */
+export const requiredReferences = <M>(category: string): Member<M[]> =>
+  new Member((reading) => getModels<M>(reading, category, [...(reading.value as unknown[])]));
+
+/** The models of a stored record of references, under the same keys; an absent record fails. */
+export const requiredReferenceRecord = <M>(category: string): Member<Record<string, M>> =>
+  new Member(async (reading) => {
+    const entries = Object.entries(reading.value as object);
+    const models = await getModels<M>(
+      reading,
+      category,
+      entries.map(([, entry]) => entry),
+    );
+    return Object.fromEntries(entries.map(([key], index) => [key, models[index]!]));
+  });
+
+/** The same where an absent record counts as an empty one. */
+export const referenceRecord = <M>(category: string): Member<Record<string, M>> => {
+  const { read } = requiredReferenceRecord<M>(category);
+  return new Member((reading) => read({ ...reading, value: reading.value ?? {} }));
+};
 
 /** An answer that is worked out from the whole record. */
 export const derived = <T>(read: Read<T>): Member<T> => new Member(read);
@@ -161,14 +185,15 @@ export interface KindOptions {
   readonly checks: ArgumentCheck;
   /** Shared forms leave members without value out; fixed forms hold null for them. */
   readonly form?: 'shared' | 'fixed';
-  readonly keepsForm?: boolean;
+  /** Each model keeps its first record; "byAsset" shares it between all models of one stored record. */
+  readonly keepsForm?: boolean | 'byAsset';
   /** Where a class is not called after the kind with the usual ending. */
   readonly baseName?: string;
   readonly assetBasedName?: string;
   /** What a getter says that the abstract base leaves to its classes. */
   readonly notImplemented?: string;
-  /** Runs after the argument checks. */
-  readonly onCreate?: (asset: PlainObject) => void;
+  /** Looks at the record after the argument checks, or replaces it. */
+  readonly prepare?: (asset: PlainObject) => PlainObject;
   /** Completes the record before it is handed out. */
   readonly finishForm?: (form: PlainObject) => PlainObject;
 }
@@ -229,9 +254,12 @@ export function recordKind<const M extends Members, O extends KindOperations<M> 
     constructor(asset: unknown, modelManager: unknown) {
       super();
       checks(asset, modelManager);
-      options.onCreate?.(asset as PlainObject);
-      this.#asset = asset as PlainObject;
+      this.#asset = options.prepare?.(asset as PlainObject) ?? (asset as PlainObject);
       this.#modelManager = modelManager as ModelSource;
+    }
+
+    static assetOf(model: AssetBased): PlainObject {
+      return model.#asset;
     }
 
     static read(
@@ -246,9 +274,17 @@ export function recordKind<const M extends Members, O extends KindOperations<M> 
   for (const [key, member] of Object.entries(members)) {
     const read = (model: object): unknown => AssetBased.read(model as AssetBased, key, member);
     const answer = member.options.isSync ? read : async (model: object) => read(model);
-    const getter = member.options.isKept ? kept(answer) : answer;
+    const getter = member.options.isKept ? freshLists(kept(answer)) : answer;
     define(AssetBased.prototype, getterName(key, member), function () {
       return getter(this);
+    });
+  }
+  if (options.keepsForm === 'byAsset') {
+    const forms = new WeakMap<PlainObject, Promise<PlainObject>>();
+    define(AssetBased.prototype, 'toAsset', function () {
+      const asset = AssetBased.assetOf(this as AssetBased);
+      if (!forms.has(asset)) forms.set(asset, serialise(this));
+      return forms.get(asset);
     });
   }
 
@@ -274,6 +310,14 @@ const nameClass = (target: object, name: string): void => {
   Object.defineProperty(target, 'name', { value: name });
 };
 
+/** Callers may change the list that they get; the models in it stay the same. */
+const freshLists =
+  (getter: (model: object) => unknown) =>
+  async (model: object): Promise<unknown> => {
+    const answer = await getter(model);
+    return Array.isArray(answer) ? [...answer] : answer;
+  };
+
 /** Keeps the first answer for each model, also a failed one. */
 export function kept<M extends object, R>(compute: (model: M) => R): (model: M) => R {
   const answers = new WeakMap<M, { readonly answer: R }>();
@@ -298,7 +342,7 @@ function serialiser(members: Members, options: KindOptions): (model: object) => 
     const record = Object.fromEntries(await Promise.all(answers));
     return finishForm(await (form === 'shared' ? toAsset(record) : fillWithNull(record)));
   };
-  return keepsForm ? kept(serialise) : serialise;
+  return keepsForm === true ? kept(serialise) : serialise;
 }
 
 const fillWithNull = (record: PlainObject): PlainObject =>
@@ -307,13 +351,17 @@ const fillWithNull = (record: PlainObject): PlainObject =>
 const isModel = (value: unknown): value is Serialisable =>
   typeof (value as Serialisable | null | undefined)?.toAsset === 'function';
 
+const isPending = (value: unknown): value is Promise<unknown> => value instanceof Promise;
+
 /** Models are written as their records, everything else stays as it is stored. */
-async function writeModels(value: unknown): Promise<unknown> {
+async function writeModels(given: unknown): Promise<unknown> {
+  const value = await given;
   if (isModel(value)) return value.toAsset();
-  if (Array.isArray(value) && value.some(isModel)) return Promise.all(value.map(writeModels));
-  if (!isPlainObject(value) || !Object.values(value).some(isModel)) return value;
-  const entries = Object.entries(value).map(async ([key, member]) => [key, await writeModels(member)]);
-  return Object.fromEntries(await Promise.all(entries));
+  const members = Array.isArray(value) ? value : isPlainObject(value) ? Object.values(value) : [];
+  if (!members.some((member) => isModel(member) || isPending(member) || Array.isArray(member))) return value;
+  const written = await Promise.all(members.map(writeModels));
+  if (Array.isArray(value)) return written;
+  return Object.fromEntries(Object.keys(value as object).map((key, index) => [key, written[index]]));
 }
 
 type Given<M extends Members, K extends keyof M> =

@@ -29,12 +29,14 @@ function readName(asset: PlainObject): unknown {
   return isAlias ? asset._name : asset.name;
 }
 
-function warnOfName(asset: PlainObject): void {
+function warnOfName(asset: PlainObject): PlainObject {
   if (!isAbsent(readName(asset))) console.warn(warnings.creation);
+  return asset;
 }
 
-function warnOfMissingId(asset: PlainObject): void {
+function warnOfMissingId(asset: PlainObject): PlainObject {
   if (isAbsent(asset.id)) console.warn(`Asset ${readName(asset)} has no/incorrect id`);
+  return asset;
 }
 
 /** The record with `name` as a read-only alias that no copy and no list of keys contains. */
@@ -64,13 +66,10 @@ export function namedService<
   const M extends Members & { _name: typeof _name },
   O extends KindOperations<M> = Record<never, never>,
 >(name: string, options: KindOptions, members: M, operations?: O): Kind<M, O & NameOperations> {
-  const onCreate = (asset: PlainObject): void => {
-    warnOfName(asset);
-    warnOfMissingId(asset);
-  };
+  const prepare = (asset: PlainObject): PlainObject => warnOfMissingId(warnOfName(asset));
   return recordKind<M, O & NameOperations>(
     name,
-    { ...options, onCreate, finishForm: aliasName('_name') },
+    { ...options, prepare, finishForm: aliasName('_name') },
     members,
     { ...nameOperations, ...operations } as unknown as O & NameOperations,
   );
@@ -85,7 +84,7 @@ export const platformService = <const M extends Members>(
 ): Kind<M, Record<never, never>> =>
   recordKind(
     name,
-    { ...options, onCreate: warnOfName, finishForm: aliasName('namedServiceId', aliasWarning) },
+    { ...options, prepare: warnOfName, finishForm: aliasName('namedServiceId', aliasWarning) },
     members,
   );
 
@@ -95,7 +94,7 @@ export const plainService = <const M extends Members, O extends KindOperations<M
   options: KindOptions,
   members: M,
   operations?: O,
-): Kind<M, O> => recordKind(name, { ...options, onCreate: warnOfMissingId }, members, operations);
+): Kind<M, O> => recordKind(name, { ...options, prepare: warnOfMissingId }, members, operations);
 
 export const serviceMetadata = nonEmptyReference<Serialisable>('serviceMetadata');
 export const endpointMetadata = nonEmptyReference<Serialisable>('endpointMetadata');

@@ -1,0 +1,146 @@
+import { Factory, type FactoryPattern } from '../kernel/factories';
+import type { ModelFactories } from '../kernel/model-manager';
+import { attributeMetadataPatterns, DynamicEnumerationItem, EnumerationItem } from './attributes';
+import { type AsyncGeometryFactory, CameraPositionModelCreator } from './camera-positions';
+import {
+  CameraDevice,
+  ConfigurationModel,
+  CustomConfiguration,
+  MapCompositionsConfiguration,
+  MapConfiguration,
+} from './client-configuration';
+import { Dataset, JoinSource, ProjectionRulesFsd } from './composed-sources';
+import { constraintPatterns } from './constraints';
+import { DisplayDescription, Elevation, Mode } from './display';
+import {
+  LegendEntryFeatureInfoStyle,
+  LegendEntryImageStyle,
+  LegendEntryPictogramStyle,
+  LegendEntryPictogramStyleIcon,
+  LegendEntryStyle,
+  LegendEntryVectorFillStyle,
+  LegendEntryVectorIconStyle,
+  LegendEntryVectorStrokeStyle,
+  TextStyle,
+  vectorTextStylePatterns,
+} from './entry-styles';
+import { featureSourceDescriptionPatterns } from './feature-sources';
+import {
+  CrudPermissions,
+  ReadOnlyFeatureTypeMetadata,
+  ReadWriteFeatureTypeMetadata,
+  TypeName,
+} from './feature-type-metadata';
+import { anyRecord } from './kit';
+import {
+  LayerMetadata,
+  LayerMetadataStyle,
+  LayerMetadataStyleLegendUrl,
+  TileMatrixMetadata,
+  TileMatrixSetLinkMetadata,
+  TileMatrixSetMetadata,
+  WmtsLayerMetadata,
+} from './layer-metadata';
+import {
+  HeightBounds,
+  Legend,
+  LocalFileInfo,
+  legendEntryPatterns,
+  ScaleBoundsEntries,
+  ScaleBoundsEntry,
+} from './legends';
+import { DbTileLayerFsd } from './raster-sources';
+import {
+  EndpointMetadata,
+  GpkgContentMetadata,
+  OperationMetadata,
+  serviceMetadataPatterns,
+  TableMetadata,
+  WfsFeatureTypeMetadata,
+} from './service-metadata';
+import { baseServiceFactoryPatterns } from './services';
+import {
+  AttributeBasedVectorStyleEntry,
+  featureStylePatterns,
+  IncludePropertyValueStyleEntry,
+  vectorStylePatterns,
+} from './vector-styles';
+import { MapComposition, WorkspaceModelAssetBased } from './workspaces';
+
+export interface CategoryInputs {
+  readonly asyncGeometryFactory: AsyncGeometryFactory;
+  /** Further kinds of service; a type that is built in cannot be replaced. */
+  readonly extendedServiceFactoryPatterns?: readonly FactoryPattern[];
+  /** Categories of other rooms, and those that an edition puts in the place of the built-in ones. */
+  readonly extendedModelMangerConfigProperties?: ModelFactories;
+}
+
+/** Which factory builds the models of each category of the document. */
+export function createModelFactories({
+  asyncGeometryFactory,
+  extendedServiceFactoryPatterns = [],
+  extendedModelMangerConfigProperties = {},
+}: CategoryInputs): ModelFactories {
+  const patterns: Record<string, readonly FactoryPattern[]> = {
+    workspace: [{ creator: (asset, modelManager) => new WorkspaceModelAssetBased(asset, modelManager) }],
+    mapComposition: anyRecord(MapComposition),
+    cameraPosition: [{ creator: CameraPositionModelCreator(asyncGeometryFactory) }],
+    elevation: anyRecord(Elevation),
+    configuration: [{ creator: (asset, modelManager) => new ConfigurationModel(asset, modelManager) }],
+    customConfiguration: anyRecord(CustomConfiguration),
+    mapConfiguration: anyRecord(MapConfiguration),
+    mapCompositionsConfiguration: anyRecord(MapCompositionsConfiguration),
+    cameraDevice: anyRecord(CameraDevice),
+    mode: anyRecord(Mode),
+    displayDescription: anyRecord(DisplayDescription),
+    localFileInfo: anyRecord(LocalFileInfo),
+    legend: anyRecord(Legend),
+    legendEntry: legendEntryPatterns,
+    dbTileLayer: anyRecord(DbTileLayerFsd),
+    service: [...baseServiceFactoryPatterns, ...extendedServiceFactoryPatterns],
+    featureSourceDescription: featureSourceDescriptionPatterns,
+    dataset: anyRecord(Dataset),
+    joinSource: anyRecord(JoinSource),
+    projectionRules: anyRecord(ProjectionRulesFsd),
+    serviceMetadata: serviceMetadataPatterns,
+    endpointMetadata: anyRecord(EndpointMetadata),
+    operationMetadata: anyRecord(OperationMetadata),
+    layerMetadata: anyRecord(LayerMetadata),
+    layerStyle: anyRecord(LayerMetadataStyle),
+    legendUrl: anyRecord(LayerMetadataStyleLegendUrl),
+    wmtsLayerMetadata: anyRecord(WmtsLayerMetadata),
+    tileMatrixSetMetadata: anyRecord(TileMatrixSetMetadata),
+    tileMatrixSetLinkMetadata: anyRecord(TileMatrixSetLinkMetadata),
+    tileMatrixMetadata: anyRecord(TileMatrixMetadata),
+    tableMetadata: anyRecord(TableMetadata),
+    gpkgContentMetadata: anyRecord(GpkgContentMetadata),
+    featureTypeMetadata: anyRecord(WfsFeatureTypeMetadata),
+    readOnlyFeatureTypeMetadata: anyRecord(ReadOnlyFeatureTypeMetadata),
+    readWriteFeatureTypeMetadata: anyRecord(ReadWriteFeatureTypeMetadata),
+    typeName: anyRecord(TypeName),
+    enumerationItem: anyRecord(EnumerationItem),
+    dynamicEnumerationItem: anyRecord(DynamicEnumerationItem),
+    crudPermission: anyRecord(CrudPermissions),
+    attributeMetadata: attributeMetadataPatterns,
+    constraint: constraintPatterns,
+    style: anyRecord(LegendEntryStyle),
+    imageStyle: anyRecord(LegendEntryImageStyle),
+    pictogramStyle: anyRecord(LegendEntryPictogramStyle),
+    icon: anyRecord(LegendEntryPictogramStyleIcon),
+    featureInfoStyle: anyRecord(LegendEntryFeatureInfoStyle),
+    featureStyle: featureStylePatterns,
+    vectorStyle: vectorStylePatterns,
+    vectorFillStyle: anyRecord(LegendEntryVectorFillStyle),
+    vectorIconStyle: anyRecord(LegendEntryVectorIconStyle),
+    vectorStrokeStyle: anyRecord(LegendEntryVectorStrokeStyle),
+    vectorTextStyle: vectorTextStylePatterns,
+    textStyle: anyRecord(TextStyle),
+    heightBounds: anyRecord(HeightBounds),
+    scaleBoundsEntries: anyRecord(ScaleBoundsEntries),
+    scaleBoundsEntry: anyRecord(ScaleBoundsEntry),
+    attributeBasedVectorStyleEntry: anyRecord(AttributeBasedVectorStyleEntry),
+    includePropertyValueStyleEntry: anyRecord(IncludePropertyValueStyleEntry),
+  };
+  const factories = Object.entries(patterns).map(([category, rows]) => [category, new Factory(rows)]);
+  return { ...Object.fromEntries(factories), ...extendedModelMangerConfigProperties };
+}

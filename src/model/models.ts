@@ -1,0 +1,29 @@
+import { createGeo, type GeoInputs } from '../geo/compose';
+import { type AssetsDescription, assetsDescription } from '../kernel/assets-description';
+import { type AssetsProvider, AssetsRepository } from '../kernel/assets-repository';
+import { ModelManager } from '../kernel/model-manager';
+import { assetsTransformer } from '../kernel/schema-migration';
+import { type CategoryInputs, createModelFactories } from './categories';
+
+export interface ModelInputs
+  extends Omit<GeoInputs, 'assetsRepository'>,
+    Omit<CategoryInputs, 'asyncGeometryFactory'> {
+  /** The documents, merged in this order. */
+  readonly assetsProvider: readonly AssetsProvider[];
+  readonly extendedAssetsDescription?: AssetsDescription;
+}
+
+/** What reads the configuration of one load: its records, its models and its coordinate systems. */
+export function createModels({ assetsProvider, extendedAssetsDescription, ...inputs }: ModelInputs) {
+  const assetsRepository = new AssetsRepository(
+    { ...assetsDescription, ...extendedAssetsDescription },
+    assetsProvider,
+    assetsTransformer,
+  );
+  const geo = createGeo({ ...inputs, assetsRepository });
+  const modelManager = new ModelManager(assetsRepository);
+  modelManager.config = () => createModelFactories({ ...inputs, ...geo });
+  return { assetsRepository, modelManager, ...geo };
+}
+
+export type Models = ReturnType<typeof createModels>;

@@ -1,0 +1,164 @@
+import { isFunction, isObject, isPlainObject, type PlainObject } from '../kernel/checks';
+import { type Creator, type FactoryPattern, NewModelCreator } from '../kernel/factories';
+import { IdGen } from '../kernel/ids';
+import { cloneObject } from '../kernel/objects';
+import { objectOnly } from './argument-checks';
+import {
+  type ArgumentCheck,
+  field,
+  id,
+  type KindModel,
+  recordKind,
+  referenceOrEmpty,
+  requiredReference,
+  requiredReferences,
+  type Serialisable,
+  type,
+  valueModel,
+} from './kit';
+
+/** How the features of a layer are drawn: one style for all, or styles that follow from each feature. */
+
+/** One of the three kinds of vector style; `getType` tells which. */
+export interface VectorStyleModel extends Serialisable {
+  getId(): string | undefined;
+  getType(): Promise<string>;
+}
+
+const vectorStyle = referenceOrEmpty<VectorStyleModel>('vectorStyle').kept();
+
+export const FeatureStyle = recordKind(
+  'FeatureStyle',
+  { type: 'featureStyle', checks: objectOnly() },
+  { id, primary: vectorStyle, selection: vectorStyle, type },
+);
+export type FeatureStyleModelBase = KindModel<typeof FeatureStyle>;
+
+export const FeatureStyleModel = valueModel('FeatureStyleModel', FeatureStyle, ['primary', 'selection']);
+
+let emptyStyle: PlainObject | undefined;
+
+/**
+ * Composed styles are cached by the ids of their parts, so every static style has one, and all empty ones share
+ * theirs.
+ */
+function withId(asset: PlainObject): PlainObject {
+  if (Object.hasOwn(asset, 'id')) return asset;
+  if (Object.keys(asset).length > 0) return { ...cloneObject(asset), id: IdGen() };
+  emptyStyle ??= { id: IdGen() };
+  return emptyStyle;
+}
+
+export const StaticVectorStyle = recordKind(
+  'StaticVectorStyle',
+  { type: 'staticVectorStyle', checks: objectOnly(), prepare: withId },
+  {
+    id,
+    type,
+    fill: referenceOrEmpty<Serialisable>('vectorFillStyle').kept().as('getFillStyle'),
+    icon: referenceOrEmpty<Serialisable>('vectorIconStyle').kept().as('getIconStyle'),
+    stroke: referenceOrEmpty<Serialisable>('vectorStrokeStyle').kept().as('getStrokeStyle'),
+    radius: field<number>(),
+    textStyle: referenceOrEmpty<Serialisable>('vectorTextStyle').kept(),
+  },
+);
+
+const isReference = (value: unknown): boolean => isPlainObject(value) || typeof value === 'string';
+
+function checkMember(holds: boolean, member: string): void {
+  if (!holds) throw new Error(`InvalidArgument: Asset must have ${member} property`);
+}
+
+/** The record, then its members in order, then the model manager. */
+const checksWith =
+  (checkMembers: (asset: PlainObject) => void): ArgumentCheck =>
+  (asset, modelManager) => {
+    if (!isObject(asset)) throw new Error('InvalidArgument: Invalid asset provided');
+    checkMembers(asset as PlainObject);
+    if (!isObject(modelManager)) throw new Error('InvalidArgument: Invalid modelManager provided');
+  };
+
+const requiredStyle = requiredReference<VectorStyleModel>('vectorStyle').kept();
+
+export const AttributeBasedVectorStyleEntry = recordKind(
+  'AttributeBasedVectorStyleEntry',
+  {
+    type: 'attributeBasedVectorStyleEntry',
+    checks: checksWith(({ filter, style }) => {
+      checkMember(isReference(filter), 'filter');
+      checkMember(isReference(style), 'style');
+    }),
+  },
+  { id, filter: requiredReference<Serialisable>('filter').kept(), style: requiredStyle, type },
+);
+export type StyleRuleModel = KindModel<typeof AttributeBasedVectorStyleEntry>;
+
+export const AttributeBasedVectorStyle = recordKind(
+  'AttributeBasedVectorStyle',
+  { type: 'attributeBasedVectorStyle', checks: objectOnly() },
+  { id, type, entries: requiredReferences<StyleRuleModel>('attributeBasedVectorStyleEntry') },
+);
+
+export const IncludePropertyValueStyleEntry = recordKind(
+  'IncludePropertyValueStyleEntry',
+  {
+    type: 'includePropertyValueStyleEntry',
+    checks: checksWith(({ styleValueReference, propertyName }) => {
+      checkMember(typeof styleValueReference === 'string', 'styleValueReference');
+      checkMember(typeof propertyName === 'string', 'propertyName');
+    }),
+  },
+  { id, propertyName: field<string>().sync(), styleValueReference: field<string>().sync(), type },
+);
+
+export const IncludePropertyValueStyle = recordKind(
+  'IncludePropertyValueStyle',
+  {
+    type: 'includePropertyValueStyle',
+    checks: checksWith(({ entries, style }) => {
+      checkMember(Array.isArray(entries), 'entires');
+      checkMember(isReference(style), 'style');
+    }),
+  },
+  {
+    id,
+    entries: requiredReferences<KindModel<typeof IncludePropertyValueStyleEntry>>(
+      'includePropertyValueStyleEntry',
+    ),
+    style: requiredStyle,
+    type,
+  },
+);
+
+const staticStyle = NewModelCreator(StaticVectorStyle.ModelAssetBased);
+const attributeBasedStyle = NewModelCreator(AttributeBasedVectorStyle.ModelAssetBased);
+
+/** Any record is a vector style. One with entries is attribute-based, whatever type it names but the first. */
+export const vectorStylePatterns: FactoryPattern<VectorStyleModel>[] = [
+  {
+    pattern: [{ type: 'includePropertyValueStyle' }],
+    creator: NewModelCreator(IncludePropertyValueStyle.ModelAssetBased),
+  },
+  { pattern: [{ type: 'attributeBasedStyle' }], creator: attributeBasedStyle },
+  { pattern: ['entries'], creator: attributeBasedStyle },
+  { creator: staticStyle },
+];
+
+/** A record that is no feature style is one vector style, which becomes the primary style. */
+export function FeatureStyleModelCreator<T>(newModelCreator: Creator<T>): Creator<T> {
+  if (!isFunction(newModelCreator)) {
+    throw new Error('InvalidArgument: newModelCreator must be a function');
+  }
+  return (asset, ...more) => {
+    if (!isPlainObject(asset)) throw new Error('InvalidArgument: asset must be an object');
+    return newModelCreator({ primary: asset }, ...more);
+  };
+}
+
+const featureStyle = NewModelCreator(FeatureStyle.ModelAssetBased);
+
+export const featureStylePatterns: FactoryPattern<FeatureStyleModelBase>[] = [
+  { pattern: ['primary'], creator: featureStyle },
+  { pattern: ['selection'], creator: featureStyle },
+  { creator: FeatureStyleModelCreator(featureStyle) },
+];

@@ -1,0 +1,102 @@
+import type { PlainObject } from '../kernel/checks';
+import { nullThenObject } from './argument-checks';
+import type { DatasetModelBase } from './composed-sources';
+import {
+  derived,
+  field,
+  id,
+  type KindModel,
+  recordKind,
+  referenceOrEmpty,
+  referenceRecord,
+  references,
+  requiredReference,
+  type Serialisable,
+} from './kit';
+import type { LegendModelBase } from './legends';
+
+/** What belongs together on the screen: legends, camera positions and searches, and which of them are active. */
+
+/** Each search is still on its way: one that cannot be had does not keep the others back. */
+const activeSearches = derived(
+  ({ value, modelManager }): Record<string, Promise<Serialisable>[]> =>
+    Object.fromEntries(
+      Object.entries((value ?? {}) as PlainObject).map(([name, searchables]) => {
+        const models = [searchables].flat().map((searchable) => {
+          const model = modelManager.getModel('searchable', searchable) as Promise<Serialisable>;
+          model.catch(() => {});
+          return model;
+        });
+        return [name, models];
+      }),
+    ),
+);
+
+const activeModels = derived(async ({ value, modelManager }) => {
+  const entries = Object.entries((value ?? {}) as Record<string, { category: string; asset: unknown }>);
+  const models = entries.map(async ([name, { category, asset }]) => [
+    name,
+    await modelManager.getModel(category, asset),
+  ]);
+  return Object.fromEntries(await Promise.all(models)) as Record<string, unknown>;
+});
+
+const Workspace = recordKind(
+  'Workspace',
+  { checks: nullThenObject(), form: 'fixed' },
+  {
+    id,
+    name: field<string>().sync(),
+    legends: references<LegendModelBase>('legend'),
+    cameraPositions: references<Serialisable>('cameraPosition'),
+    activeLegends: referenceRecord<LegendModelBase>('legend'),
+    mapCompositions: references<Serialisable>('mapComposition'),
+    searchables: references<DatasetModelBase>('dataset'),
+    activeCameraPositions: referenceRecord<Serialisable>('cameraPosition'),
+    activeSearches,
+    activeElevations: referenceRecord<Serialisable>('elevation'),
+    activeModels,
+  },
+  {
+    getProcess: (_model: object, _name: string): Promise<unknown> => {
+      throw new Error('NotImplemented');
+    },
+  },
+);
+
+export const WorkspaceModelBase = Workspace.ModelBase;
+export type WorkspaceModel = KindModel<typeof Workspace>;
+
+interface ProcessSource {
+  getModel(category: string, reference: unknown): Promise<unknown>;
+}
+
+export class WorkspaceModelAssetBased extends Workspace.ModelAssetBased {
+  override readonly getProcess: (name: string) => Promise<unknown>;
+
+  constructor(asset: { readonly processes?: PlainObject }, modelManager: ProcessSource) {
+    super(asset, modelManager);
+    this.getProcess = (name) => {
+      if (asset.processes === undefined) {
+        throw new Error('Not registered any processes in the current workspace');
+      }
+      if (!Object.hasOwn(asset.processes, name)) {
+        throw new Error('Process with the specified name is not registered');
+      }
+      return modelManager.getModel('process', asset.processes[name]);
+    };
+  }
+}
+
+export const MapComposition = recordKind(
+  'MapComposition',
+  { checks: nullThenObject() },
+  {
+    id,
+    name: field<string>(),
+    iconUrl: field<string>(),
+    legend: requiredReference<LegendModelBase>('legend'),
+    cameraPosition: requiredReference<Serialisable>('cameraPosition'),
+    search: referenceOrEmpty<Serialisable>('search').kept(),
+  },
+);
