@@ -117,9 +117,9 @@ export class EntrySetHandle<E> extends EventSourceMixin<EntrySetEvents<E>> imple
   }
 }
 
-/** The entries of `former` whose keys `next` lacks. */
-const without = <E>(former: ReadonlyMap<string, E>, next: ReadonlyMap<string, E>): Map<string, E> =>
-  new Map([...former].filter(([key]) => !next.has(key)));
+/** The entries whose keys the others lack. */
+const without = <E>(entries: ReadonlyMap<string, E>, others: ReadonlyMap<string, E>): Map<string, E> =>
+  new Map([...entries].filter(([key]) => !others.has(key)));
 
 /**
  * Shows an entry set through a predicate. Only what `getModel` answers is filtered: changes go to the whole set,
