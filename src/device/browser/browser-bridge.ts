@@ -1,0 +1,54 @@
+import { IdGen } from '../../kernel/ids';
+import { getLogger, logFailure } from '../../kernel/logging';
+import type { DeviceBridge } from '../bridge';
+import { createCamera, createCapture } from './camera';
+import { createFilePicker } from './file-input';
+import { PrivateFiles } from './file-system';
+import { BrowserKeyStore } from './key-store';
+import { createPlayer } from './player';
+import { showSplashScreen } from './splash-screen';
+import { createFileOpener, createFileTransfer } from './transfer';
+
+const logger = getLogger('DeviceBridge');
+
+/**
+ * The services of an Android device out of what a browser has. That platform asks the least of a shell that a
+ * browser lacks, and may leave the app.
+ */
+export function createBrowserBridge(filesAddress: string): DeviceBridge {
+  const files = new PrivateFiles(filesAddress);
+  files.removeOldTemporaryFiles().catch(logFailure(logger, 'Removing old temporary files'));
+  return {
+    splashscreen: showSplashScreen(document),
+    navigator: { geolocation: navigator.geolocation, app: { exitApp } },
+    devicePlugin: { platform: 'Android', uuid: keptDeviceId() },
+    networkInformationPlugin: {
+      get type() {
+        return navigator.onLine ? 'unknown' : 'none';
+      },
+    },
+    connectionTypes: { NONE: 'none' },
+    secureStoragePlugin: BrowserKeyStore,
+    filePlugin: { externalDataDirectory: `${filesAddress}data/` },
+    fileSystemPlugin: files.plugin,
+    fileTransferPlugin: createFileTransfer(files),
+    fileOpenerPlugin: createFileOpener(files),
+    filePickerPluginAndroid: createFilePicker(files),
+    cameraPlugin: createCamera(files),
+    capturePlugin: createCapture(files),
+    streamingMediaPlugin: createPlayer(files),
+    sqlitePlugin: undefined as never,
+  };
+}
+
+function keptDeviceId(): string {
+  const id = localStorage.getItem('deviceBridge.uuid') ?? IdGen();
+  localStorage.setItem('deviceBridge.uuid', id);
+  return id;
+}
+
+/** Only windows that a script opened may be closed; in any other the page gives way to an empty one. */
+function exitApp(): void {
+  window.close();
+  location.replace('about:blank');
+}

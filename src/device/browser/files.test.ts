@@ -1,0 +1,59 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { File, FileOpener, FileTransfer } from '../files';
+import { PrivateFiles } from './file-system';
+import { respond } from './served-files';
+import { createFileOpener, createFileTransfer } from './transfer';
+
+const base = 'https://device.example/files/';
+const files = new PrivateFiles(base);
+const file = new File(files.plugin);
+const transfer = new FileTransfer(createFileTransfer(files), { 'mobile-id': 'device-1' });
+
+afterEach(() => vi.restoreAllMocks());
+
+test('downloads into new directories, with the given headers', async () => {
+  const fetched = vi.spyOn(window, 'fetch').mockResolvedValue(new Response('picture'));
+  await transfer.download('https://blobs.example/1', `${base}cache/new/1.jpg`);
+  expect(fetched).toHaveBeenCalledWith('https://blobs.example/1', { headers: { 'mobile-id': 'device-1' } });
+  expect(await (await files.fileAt(`${base}cache/new/1.jpg`)).text()).toBe('picture');
+});
+
+test('leaves no file behind when a download fails or breaks off', async () => {
+  const broken = new ReadableStream({
+    start(controller) {
+      controller.enqueue(new Uint8Array(10));
+      controller.error(new Error('connection lost'));
+    },
+  });
+  const fetched = vi.spyOn(window, 'fetch');
+  fetched.mockResolvedValueOnce(new Response('<html>', { status: 404, statusText: 'Not Found' }));
+  await expect(transfer.download('a', `${base}cache/2.jpg`)).rejects.toThrow(
+    'Download failed: 404 Not Found',
+  );
+  fetched.mockResolvedValueOnce(new Response(broken));
+  await expect(transfer.download('a', `${base}cache/2.jpg`)).rejects.toThrow('connection lost');
+  expect(await file.exists(`${base}cache/2.jpg`)).toBe(false);
+});
+
+test('serves files to the page, but never as its scripts', async () => {
+  await file.save(`${base}data/my signature ż.svg`, '<svg/>');
+  const address = new URL(`${base}data/my signature ż.svg?1`).href;
+  const picture = await respond(files, base, address, 'image');
+  expect([picture.status, picture.headers.get('content-type')]).toEqual([200, 'image/svg+xml']);
+  expect(await picture.text()).toBe('<svg/>');
+  expect((await respond(files, base, address, 'script')).status).toBe(404);
+  expect((await respond(files, base, `${base}data/missing.svg`, 'image')).status).toBe(404);
+});
+
+test('opens what the browser shows in a tab and hands over the rest', async () => {
+  const clicked: HTMLAnchorElement[] = [];
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    clicked.push(this);
+  });
+  const opener = new FileOpener(createFileOpener(files));
+  await file.save(`${base}a.bin`, 'a');
+  for (const type of ['application/pdf', 'text/html', 'image/svg+xml'])
+    await opener.open(`${base}a.bin`, type);
+  expect(clicked.map(({ target, download }) => target || download)).toEqual(['_blank', 'a.bin', 'a.bin']);
+  await expect(opener.open(`${base}missing.pdf`, 'application/pdf')).rejects.toThrow('File not found');
+});

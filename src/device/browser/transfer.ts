@@ -1,0 +1,36 @@
+import type { FileOpenerPlugin, FileTransferPlugin } from '../bridge';
+import { answer, type PrivateFiles } from './file-system';
+
+export const createFileTransfer = (files: PrivateFiles): FileTransferPlugin => ({
+  download: (address, targetPath, success, failure, _trustAllHosts, { headers }) => {
+    const download = async () => {
+      const response = await fetch(address, { headers });
+      if (!response.ok || response.body === null) {
+        throw new Error(`Download failed: ${response.status} ${response.statusText}`.trimEnd());
+      }
+      await files.save(targetPath, response.body);
+      return targetPath;
+    };
+    answer(download(), success, failure);
+  },
+});
+
+/** What the browser shows itself, and where nothing in a file can run as a part of this page's origin. */
+const SHOWN_TYPES = /^(application\/pdf$|text\/plain$|audio\/|video\/|image\/(?!svg))/;
+
+/** Shows a file in a tab of its own, or hands it over as a download, which the user's own apps open. */
+export const createFileOpener = (files: PrivateFiles): FileOpenerPlugin => ({
+  open: (filePath, mimeType, success, failure) => {
+    const open = async () => {
+      const file = await files.fileAt(filePath);
+      const link = document.createElement('a');
+      link.href = URL.createObjectURL(new Blob([file], { type: mimeType }));
+      if (SHOWN_TYPES.test(mimeType)) link.target = '_blank';
+      else link.download = file.name;
+      link.click();
+      // The new tab or the download needs the address for a while.
+      setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+    };
+    answer(open(), success, failure);
+  },
+});
