@@ -4,7 +4,10 @@
  */
 declare const admits: unique symbol;
 
-/** The keywords that our schemas use; `createCheck` reads all of them. */
+/**
+ * The keywords that our schemas use, all of which `createCheck` reads. A schema with `$ref`, `oneOf` or `anyOf` says
+ * nothing beside it.
+ */
 export interface Schema<T = unknown> {
   readonly [admits]?: T;
   readonly $ref?: string;

@@ -81,22 +81,18 @@ function findBrokenRule(value: unknown, schema: Schema): string | undefined {
   if (typeof value === 'string') {
     const { minLength, maxLength, pattern } = schema;
     if (pattern !== undefined && !new RegExp(pattern).test(value)) return `must match ${pattern}`;
-    return findBrokenLimit(value.length, minLength, maxLength, 'must have a length of');
+    return findBrokenLimit('must have a length of', value.length, minLength, maxLength);
   }
   if (Array.isArray(value)) {
-    return findBrokenLimit(value.length, schema.minItems, schema.maxItems, 'must have a length of');
+    return findBrokenLimit('must have a length of', value.length, schema.minItems, schema.maxItems);
   }
   if (typeof value !== 'number') return undefined;
-  if (schema.exclusiveMinimum && value === schema.minimum) return `must be more than ${schema.minimum}`;
-  return findBrokenLimit(value, schema.minimum, schema.maximum, 'must be');
+  const { minimum = Number.NEGATIVE_INFINITY, maximum, exclusiveMinimum } = schema;
+  if (exclusiveMinimum && value <= minimum) return `must be more than ${minimum}`;
+  return findBrokenLimit('must be', value, minimum, maximum);
 }
 
-function findBrokenLimit(
-  value: number,
-  least = Number.NEGATIVE_INFINITY,
-  most = Number.POSITIVE_INFINITY,
-  rule: string,
-): string | undefined {
+function findBrokenLimit(rule: string, value: number, least = 0, most = Number.POSITIVE_INFINITY) {
   if (value < least) return `${rule} ${least} or more`;
   return value > most ? `${rule} ${most} or less` : undefined;
 }

@@ -12,7 +12,10 @@ import * as services from './services';
 import * as sources from './sources';
 import * as styles from './styles';
 
-/** Every constant that these files export is a definition under its own name. */
+/**
+ * Every constant that these files export is a definition under its own name. Those of `services`, `sources` and
+ * `service-metadata` are also the kinds that the document's lists of these records admit.
+ */
 const definitions = {
   ...application,
   ...capabilities,
@@ -27,14 +30,26 @@ const definitions = {
   ...styles,
 };
 
-const { clientConfiguration, customConfiguration, searchable, synchronizationItem } = application;
-const { featureTypes, operationsMetadata, qaptLayersMetadata, wmsLayersMetadata, wmtsLayersMetadata } =
-  capabilities;
-const { dataset } = datasets;
-const { filter } = filters;
-const { legend } = legends;
-const { cameraPosition, crs, mapComposition, workspace } = maps;
-const { featureStyle, staticVectorStyle } = styles;
+const {
+  cameraPosition,
+  clientConfiguration,
+  crs,
+  customConfiguration,
+  dataset,
+  featureStyle,
+  featureTypes,
+  filter,
+  legend,
+  mapComposition,
+  operationsMetadata,
+  qaptLayersMetadata,
+  searchable,
+  staticVectorStyle,
+  synchronizationItem,
+  wmsLayersMetadata,
+  wmtsLayersMetadata,
+  workspace,
+} = definitions;
 
 const document = closed(
   {
