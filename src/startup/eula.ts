@@ -1,4 +1,4 @@
-import type { DeviceInformation } from '../device/bridge';
+import { type DeviceInformation, platformOf } from '../device/bridge';
 import { checkIfIsObjectWithMethods, hasMethod, InvalidArgument, isAbsent, isObject } from '../kernel/checks';
 import type { Translator } from '../kernel/contracts';
 
@@ -35,7 +35,7 @@ export class PlatformEulaProvider implements EulaProvider {
   }
 
   readonly getEula = (): Eula => {
-    const platform = this.devicePlugin.platform.toLowerCase().replace(/^windows.*/s, 'windows');
+    const platform = platformOf(this.devicePlugin);
     if (!platforms.includes(platform)) throw new InvalidArgument('platform is not supported');
     const group = `Platform.${platform}`;
     return {
