@@ -3,7 +3,7 @@ import { IdGen } from '../kernel/ids';
 import type { Lifetime } from '../kernel/lifetime';
 import { PromiseLocker } from '../kernel/locks';
 import { ko } from './kit';
-import { parseTemplate } from './templates';
+import { parseTemplate } from './markup';
 
 const alertTemplate = `
 <div class="alert-container">

@@ -116,6 +116,7 @@ class Reader {
   }
 
   readMember(): ExpressionMember {
+    if (this.token.kind === 'sign') this.fail();
     let key = this.take().text;
     // Binding names may hold hyphens.
     while (this.skip('-')) key += `-${this.take().text}`;

@@ -1,5 +1,6 @@
-import * as ko from 'knockout';
-import { Lifetime } from '../kernel/lifetime';
+import type { BindingHandler } from 'knockout';
+import type { Lifetime } from '../kernel/lifetime';
+import { lifetimeOfBindings } from './binding-lifetime';
 
 type SwipeDirection = 'left' | 'right' | 'up' | 'down';
 export type Gesture = `swipe${SwipeDirection}` | 'press' | 'singletap';
@@ -90,7 +91,7 @@ export function followPointers(
 }
 
 /** The browser scrolls only the way that no gesture of the element needs. */
-function keepTouches(element: HTMLElement, touchAction: string): void {
+export function keepTouches(element: HTMLElement, touchAction: string): void {
   const { style } = element;
   style.touchAction = style.touchAction === '' || style.touchAction === touchAction ? touchAction : 'none';
 }
@@ -113,16 +114,9 @@ function swallowClick(lifetime: Lifetime): void {
 type GestureBinding = (data: unknown, event: Event) => void;
 
 /** A binding that calls the bound handler with the element's data item and the event of each gesture. */
-export const gestureBinding = (gesture: Gesture): ko.BindingHandler<GestureBinding> => ({
+export const gestureBinding = (gesture: Gesture): BindingHandler<GestureBinding> => ({
   init(element: HTMLElement, valueAccessor, _allBindings, data) {
     const handler = valueAccessor();
     onGesture(element, gesture, (event) => handler.call(data, data, event), lifetimeOfBindings(element));
   },
 });
-
-/** Ends when the element's bindings are removed. */
-export function lifetimeOfBindings(element: Element): Lifetime {
-  const lifetime = new Lifetime();
-  ko.utils.domNodeDisposal.addDisposeCallback(element, () => lifetime.end());
-  return lifetime;
-}

@@ -4,6 +4,7 @@
  */
 import * as ko from 'knockout';
 import { ExpressionBindingProvider } from './binding-provider';
+import { colorPickerBinding } from './color-picker';
 import { gestureBinding, gestures } from './gestures';
 import { cleanMarkup } from './markup';
 import { defaultValueExtender, listOperations, type ObservableWithDefault } from './observables';
@@ -24,6 +25,7 @@ Object.assign(ko.bindingHandlers, {
   textInput: showingErrors(ko.bindingHandlers.textInput),
   webgisPlugin: pluginBinding,
   slider: sliderBinding,
+  colorPicker: colorPickerBinding,
   'webgis-sortable': sortableBinding,
 });
 for (const gesture of gestures) ko.bindingHandlers[gesture] = gestureBinding(gesture);

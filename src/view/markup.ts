@@ -26,3 +26,10 @@ const entities: Readonly<Record<string, string>> = {
 
 /** Makes a text safe as content and as a quoted attribute of markup. */
 export const escapeMarkup = (text: string): string => text.replace(/[&<>"']/g, (sign) => entities[sign]!);
+
+/** For the app's own templates, which need no cleaning. Their scripts stay inert, in the page too. */
+export function parseTemplate(template: string): DocumentFragment {
+  const holder = document.createElement('template');
+  holder.innerHTML = template;
+  return document.importNode(holder.content, true);
+}

@@ -1,5 +1,5 @@
 import * as ko from 'knockout';
-import { lifetimeOfBindings } from './gestures';
+import { lifetimeOfBindings } from './binding-lifetime';
 
 export interface SlideEvent {
   readonly value: number;
@@ -35,11 +35,11 @@ export const sliderBinding: ko.BindingHandler<SliderOptions> = {
     };
     const follow = <T>(source: ko.Subscribable<T> | undefined, apply: (value: T) => void) => {
       if (source === undefined) return;
-      const computed = ko.computed(() => {
+      const show = () => {
         apply(source());
         label();
-      });
-      lifetime.add(() => computed.dispose());
+      };
+      ko.computed(show, undefined, { disposeWhenNodeIsRemoved: element });
     };
 
     element.type = 'range';

@@ -1,6 +1,7 @@
 import * as ko from 'knockout';
 import type { Lifetime } from '../kernel/lifetime';
-import { followPointers, lifetimeOfBindings } from './gestures';
+import { lifetimeOfBindings } from './binding-lifetime';
+import { followPointers, keepTouches } from './gestures';
 
 export interface SortEvent {
   readonly oldIndex: number;
@@ -17,7 +18,7 @@ export interface SortableOptions {
   readonly config: {
     /** The list shows the last position first, as map layers lie. True when not given. */
     readonly reversed?: boolean | null;
-    /** Finds the part of a row by which it is dragged; without it the whole row is. */
+    /** Finds the part of a row by which it is dragged, so that touches elsewhere scroll; without it the whole row is. */
     readonly handle?: string;
     readonly onUpdateEnd?: (event: SortEvent) => void;
   };
@@ -37,6 +38,7 @@ export const sortableBinding: ko.BindingHandler<SortableOptions> = {
       items[oldIndex]?.setPosition((config.reversed ?? true) ? items.length - newIndex - 1 : newIndex);
       config.onUpdateEnd?.(event);
     };
+    if (config.handle === undefined) keepTouches(element, 'none');
     followPointers(element, lifetimeOfBindings(element), (start, contact) => {
       const target = start.target as Element;
       const item = [...element.children].find((row) => row.contains(target));

@@ -8,6 +8,7 @@ import {
 import { EventSourceMixin } from '../kernel/events';
 import { getLogger, logFailure } from '../kernel/logging';
 import { ko, observableWithDefault } from './kit';
+import { parseTemplate } from './markup';
 import type { View } from './plugins';
 
 const logger = getLogger('WebgisBindingPlugin');
@@ -45,13 +46,6 @@ export class WebgisBindingPlugin<
   protected _announce<E extends keyof Events & string>(event: E, payload: Events[E]): void {
     this._emit(event, payload).catch(logFailure(logger, `Handling "${event}"`));
   }
-}
-
-/** Scripts in parsed markup stay inert, in the page too. */
-export function parseTemplate(template: string): DocumentFragment {
-  const holder = document.createElement('template');
-  holder.innerHTML = template;
-  return document.importNode(holder.content, true);
 }
 
 function placePart(script: Element): [name: string, part: Element] {

@@ -91,3 +91,38 @@ describe('featureSetIn', () => {
     expect(state()).toEqual(['', '']);
   });
 });
+
+describe('colorPicker', () => {
+  const open = (color: ko.Observable<string>) => {
+    const element = render('<input data-bind="value: color, colorPicker: { color: color }">', { color });
+    element.querySelector<HTMLElement>('.color-button')?.click();
+    return document.querySelector('dialog')!;
+  };
+  const fill = (field: HTMLInputElement, value: string) => {
+    field.value = value;
+    field.dispatchEvent(new Event('input'));
+  };
+
+  it('writes what is chosen as rgb text and offers it again', async () => {
+    localStorage.clear();
+    const color = ko.observable('#ff0000');
+    const picker = open(color);
+    const [text, opacity] = picker.querySelectorAll('input');
+    expect(text?.value).toBe('#ff0000');
+    fill(text!, 'teal');
+    fill(opacity!, '50');
+    picker.querySelector<HTMLElement>('[value="accept"]')?.click();
+    await vi.waitFor(() => expect(color()).toBe('rgba(0, 128, 128, 0.5)'));
+    expect(open(color).querySelector('.color-row button')?.ariaLabel).toBe('rgba(0, 128, 128, 0.5)');
+  });
+
+  it('refuses what is no colour and keeps the old one when cancelled', async () => {
+    const color = ko.observable('#ff0000');
+    const picker = open(color);
+    fill(picker.querySelector('input')!, 'no colour');
+    expect(picker.querySelector<HTMLButtonElement>('[value="accept"]')?.disabled).toBe(true);
+    picker.querySelector<HTMLElement>('.cancel')?.click();
+    await vi.waitFor(() => expect(picker.isConnected).toBe(false));
+    expect(color()).toBe('#ff0000');
+  });
+});
