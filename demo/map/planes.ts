@@ -1,0 +1,104 @@
+import proj4 from 'proj4';
+
+/** Edges in units of a plane, or in degrees. */
+export interface Box {
+  readonly west: number;
+  readonly south: number;
+  readonly east: number;
+  readonly north: number;
+}
+
+/** The world laid flat, east to the right and north up, whatever the axis order of the systems that use it. */
+export interface Plane {
+  readonly name: string;
+  readonly project: (lng: number, lat: number) => [east: number, north: number];
+  readonly unproject: (east: number, north: number) => [lng: number, lat: number];
+  /** What is drawn of the world, in degrees. */
+  readonly area: Box;
+  /** Where the map ends on the plane, if it does. */
+  readonly sheet?: Box;
+  /** The width after which the world repeats; a country's grid has none. */
+  readonly period?: number;
+  /** Units in a pixel of zoom level 0, where the world is 256 pixels wide. */
+  readonly resolution: number;
+}
+
+export interface ReferenceSystem {
+  readonly plane: Plane;
+  /** Its definition names the north coordinate first, and so does WMS 1.3.0. */
+  readonly isNorthFirst: boolean;
+  /** Where it is meant to be used, in degrees. */
+  readonly extent: Box;
+}
+
+const radius = 6378137;
+const halfWorld = Math.PI * radius;
+const toRadians = Math.PI / 180;
+
+export const mercator = {
+  name: 'mercator',
+  project: (lng: number, lat: number): [number, number] => [
+    lng * toRadians * radius,
+    Math.log(Math.tan(Math.PI / 4 + (lat * toRadians) / 2)) * radius,
+  ],
+  unproject: (east: number, north: number): [number, number] => [
+    east / radius / toRadians,
+    (2 * Math.atan(Math.exp(north / radius)) - Math.PI / 2) / toRadians,
+  ],
+  area: { west: -180, south: -89, east: 180, north: 89 },
+  period: 2 * halfWorld,
+  resolution: (2 * halfWorld) / 256,
+} satisfies Plane;
+
+const degrees: Plane = {
+  name: 'degrees',
+  project: (lng, lat) => [lng, lat],
+  unproject: (east, north) => [east, north],
+  area: { west: -180, south: -90, east: 180, north: 90 },
+  sheet: { west: -Infinity, south: -90, east: Infinity, north: 90 },
+  period: 360,
+  resolution: 360 / 256,
+};
+
+/** The definition that clients need, too. */
+export const nationalGridDefinition =
+  '+proj=tmerc +lat_0=0 +lon_0=19 +k=0.9993 +x_0=500000 +y_0=-5300000 +ellps=GRS80 +towgs84=0,0,0,0,0,0,0 +units=m +no_defs';
+
+const grid = proj4('+proj=longlat +datum=WGS84 +no_defs', nationalGridDefinition);
+const nationalGrid: Plane = {
+  name: 'national grid',
+  project: (lng, lat) => grid.forward([lng, lat]) as [number, number],
+  unproject: (east, north) => grid.inverse([east, north]) as [number, number],
+  // The country with its neighbours.
+  area: { west: -12, south: 36, east: 50, north: 67 },
+  sheet: { west: -900_000, south: -900_000, east: 1_900_000, north: 1_700_000 },
+  resolution: (2 * halfWorld) / 256,
+};
+
+const nationalExtent: Box = { west: 14.14, south: 49, east: 24.15, north: 55.03 };
+const world: Box = { west: -180, south: -90, east: 180, north: 90 };
+
+/** By code. */
+export const systems: ReadonlyMap<string, ReferenceSystem> = new Map([
+  ['EPSG:3857', { plane: mercator, isNorthFirst: false, extent: { ...world, south: -85.06, north: 85.06 } }],
+  ['EPSG:4326', { plane: degrees, isNorthFirst: true, extent: world }],
+  ['CRS:84', { plane: degrees, isNorthFirst: false, extent: world }],
+  ['EPSG:2180', { plane: nationalGrid, isNorthFirst: true, extent: nationalExtent }],
+]);
+
+/** The smallest upright box around an area of the world. */
+export function projectBox({ project }: Plane, { west, south, east, north }: Box): Box {
+  const points = Array.from({ length: 17 }, (_, step) => {
+    const lng = west + ((east - west) * step) / 16;
+    const lat = south + ((north - south) * step) / 16;
+    return [project(lng, south), project(lng, north), project(west, lat), project(east, lat)];
+  }).flat();
+  const easts = points.map(([east]) => east);
+  const norths = points.map(([, north]) => north);
+  return {
+    west: Math.min(...easts),
+    south: Math.min(...norths),
+    east: Math.max(...easts),
+    north: Math.max(...norths),
+  };
+}

@@ -1,0 +1,109 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { createConfigurationService } from './configuration-service';
+import { Controls, createControlService } from './controls';
+import { createPageService } from './page';
+import { type Answer, plainText, type Service } from './service';
+import { answerTile } from './tiles';
+import { answerWms } from './wms';
+
+export interface Demo {
+  readonly address: string;
+  readonly controls: Controls;
+  close(): Promise<void>;
+}
+
+const controlPath = '/demo/control';
+
+/** Serves the built page and all that it talks to on one local port; port 0 takes a free one. */
+export async function startDemo({ port, pageFolder }: { port: number; pageFolder: string }): Promise<Demo> {
+  const controls = new Controls();
+  /** The first whose path fits answers. */
+  const services: [string, Service][] = [
+    [controlPath, createControlService(controls)],
+    ['/configuration-service', createConfigurationService()],
+    ['/tiles', answerTile],
+    ['/wms', answerWms],
+    ['', createPageService(pageFolder)],
+  ];
+
+  const server = createServer(async (request, response) => {
+    try {
+      await handle(request, response);
+    } catch (error) {
+      console.error(`The demo server failed at ${request.method} ${request.url}:`, error);
+      if (!response.headersSent) send(response, plainText('The demo server failed', 500));
+    }
+  });
+
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const address = `http://${request.headers.host}`;
+    const { pathname, searchParams } = new URL(`http://host${request.url}`);
+    const path = decodePath(pathname);
+    if (path === undefined) return send(response, plainText('The address is not encoded right', 400));
+    const isControl = path === controlPath;
+    const fault = isControl || request.method === 'OPTIONS' ? {} : controls.register(path);
+
+    if (fault.delay) await wait(fault.delay);
+    if (fault.isOffline) {
+      request.socket.destroy();
+      return;
+    }
+    if (!fault.isSameOriginOnly) allowOtherOrigins(request, response);
+    if (request.method === 'OPTIONS') return send(response, { status: 204, type: 'text/plain', body: '' });
+    if (fault.status) return send(response, plainText('The service is out of order', fault.status));
+    if (fault.isNonsense) return send(response, signInPage);
+
+    const [root, service] = services.find(([root]) => path === root || path.startsWith(`${root}/`))!;
+    const answer = await service({
+      method: request.method!,
+      path: path.slice(root.length),
+      query: searchParams,
+      address,
+      readText: () => text(request),
+    });
+    send(response, answer);
+  }
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(port, '127.0.0.1', resolve);
+  });
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    controls,
+    close: () =>
+      new Promise((resolve, reject) => {
+        server.close((error) => (error ? reject(error) : resolve()));
+        server.closeAllConnections();
+      }),
+  };
+}
+
+const signInPage: Answer = {
+  type: 'text/html; charset=utf-8',
+  body: '<!doctype html><title>Welcome</title><p>Sign in to use the guest network.',
+};
+
+function decodePath(path: string): string | undefined {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return undefined;
+  }
+}
+
+function allowOtherOrigins(request: IncomingMessage, response: ServerResponse): void {
+  response.setHeader('Access-Control-Allow-Origin', '*');
+  if (request.method !== 'OPTIONS') return;
+  response.setHeader('Access-Control-Allow-Methods', 'GET, POST, DELETE');
+  response.setHeader(
+    'Access-Control-Allow-Headers',
+    request.headers['access-control-request-headers'] ?? '*',
+  );
+}
+
+function send(response: ServerResponse, { status = 200, type, body, headers }: Answer): void {
+  response.writeHead(status, { 'Content-Type': type, ...headers }).end(body);
+}
