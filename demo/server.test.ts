@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { validateConfiguration } from '../src/model/schema';
 import { demoAccount, inspectorAccount } from './configuration-service';
 import { type Demo, startDemo } from './server';
 
@@ -40,6 +41,7 @@ describe('the configuration service', () => {
     expect(offered).toHaveLength(3);
     for (const { configurationId } of offered) {
       const { value } = await post('/configuration', { token, configurationId });
+      expect(validateConfiguration(value)).toEqual([]);
       expect(value.services[0].url).toBe(`${demo.address}/wms`);
     }
     expect((await post('/signout', {})).status).toBe(200);

@@ -1,8 +1,10 @@
 import { type Layer, rootLayer } from './map/layers';
+import { pictureFormats } from './map/pictures';
 import { projectBox, systems } from './map/planes';
 import { type Answer, escapeXml } from './service';
-import type { WmsVersion } from './wms';
 import { infoFormats } from './wms-feature-info';
+
+export type WmsVersion = '1.1.1' | '1.3.0';
 
 /** The longest side of a picture, in pixels. */
 export const largestSide = 4096;
@@ -26,7 +28,7 @@ ${is130 ? `  <MaxWidth>${largestSide}</MaxWidth>\n  <MaxHeight>${largestSide}</M
 <Capability>
   <Request>
 ${operation('GetCapabilities', [type])}
-${operation('GetMap', ['image/png', 'image/jpeg'])}
+${operation('GetMap', [...pictureFormats.keys()])}
 ${operation('GetFeatureInfo', infoFormats)}
   </Request>
   <Exception>

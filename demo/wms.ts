@@ -1,12 +1,10 @@
 import { flatten, type Layer, rootLayer } from './map/layers';
 import type { View } from './map/painting';
-import { drawPicture } from './map/pictures';
+import { drawPicture, pictureFormats } from './map/pictures';
 import { systems } from './map/planes';
 import { type Answer, escapeXml, type Service } from './service';
-import { describeService, largestSide } from './wms-capabilities';
+import { describeService, largestSide, type WmsVersion } from './wms-capabilities';
 import { formatFeatures, infoFormats } from './wms-feature-info';
-
-export type WmsVersion = '1.1.1' | '1.3.0';
 
 /** A request that the service refuses, with the standard's code where there is one. */
 class WmsError extends Error {
@@ -18,10 +16,7 @@ class WmsError extends Error {
   }
 }
 
-const imageFormats = new Map([
-  ['image/png', 'png'],
-  ['image/jpeg', 'jpeg'],
-] as const);
+const mostTurns = 20;
 const layersByName = new Map(flatten(rootLayer).map((layer) => [layer.name, layer]));
 
 /** Parameter names count in any case. */
@@ -71,7 +66,7 @@ async function drawMap(parameters: Parameters, version: WmsVersion): Promise<Ans
     throw new WmsError('StyleNotDefined', 'The layers have no style but default');
   }
   const type = parameters.require('FORMAT');
-  const format = imageFormats.get(type as 'image/png');
+  const format = pictureFormats.get(type);
   if (!format) throw new WmsError('InvalidFormat', `There are no pictures in the format ${type}`);
   const isTransparent = format === 'png' && parameters.find('TRANSPARENT').toUpperCase() === 'TRUE';
   const [, colour = 'ffffff'] = /^0x([\da-f]{6})$/i.exec(parameters.find('BGCOLOR')) ?? [];
@@ -94,8 +89,9 @@ function describeFeatures(parameters: Parameters, version: WmsVersion): Answer {
   const queryable = layers.filter(({ find }) => find);
   if (queryable.length === 0) throw new WmsError('LayerNotQueryable', 'The layers know of no features');
   const format = parameters.find('INFO_FORMAT') || infoFormats[0]!;
-  if (!infoFormats.includes(format))
+  if (!infoFormats.includes(format)) {
     throw new WmsError('InvalidFormat', `There are no answers in the format ${format}`);
+  }
   const most = Number(parameters.find('FEATURE_COUNT')) || 1;
   const found = queryable.map((layer) => ({ layer, features: layer.find!(view, x!, y!).slice(0, most) }));
   return formatFeatures(format, found);
@@ -121,6 +117,9 @@ function readView(parameters: Parameters, version: WmsVersion): View {
   const [west, south, east, north] = isNorthFirst ? [1, 0, 3, 2].map((index) => numbers[index]!) : numbers;
   if (numbers.length !== 4 || !numbers.every(Number.isFinite) || west! >= east! || south! >= north!) {
     throw new WmsError(undefined, 'BBOX needs the lower corner and a greater upper one');
+  }
+  if (east! - west! > mostTurns * (system.plane.period ?? Infinity)) {
+    throw new WmsError(undefined, `BBOX goes at most ${mostTurns} times around the world`);
   }
   const [width, height] = ['WIDTH', 'HEIGHT'].map((name) => Number(parameters.require(name)));
   if (![width, height].every((side) => Number.isInteger(side) && side! > 0 && side! <= largestSide)) {

@@ -1,5 +1,9 @@
+import { SCHEMA_V10 } from '../../src/kernel/schema-versions';
+import { crses } from '../../src/model/sample/maps';
+import type { ConfigurationDocument } from '../../src/model/schema';
 import { baseMap, type Layer, rootLayer } from '../map/layers';
-import { nationalGridDefinition, systems } from '../map/planes';
+import { pictureFormats } from '../map/pictures';
+import { systems } from '../map/planes';
 import { infoFormats } from '../wms-feature-info';
 
 /** A map application that the configuration service offers. */
@@ -7,10 +11,10 @@ export interface Configuration {
   readonly id: string;
   readonly name: string;
   /** The document, with the services at this server's address. */
-  readonly createDocument: (address: string) => object;
+  readonly createDocument: (address: string) => ConfigurationDocument;
 }
 
-export interface MapOptions {
+interface MapOptions {
   readonly id: string;
   readonly name: string;
   /** The reference system in which the map is shown. */
@@ -20,7 +24,10 @@ export interface MapOptions {
   readonly height: number;
 }
 
-const schema = 'https://schemas.webgis.example/webgis/jsonSchema/v1.0';
+type ServiceMetadata = NonNullable<ConfigurationDocument['servicesMetadata']>[number];
+type WmsMetadata = Extract<ServiceMetadata, { type: 'wmsServiceMetadata' }>;
+type WmsLayer = Exclude<WmsMetadata['rootLayer'], string>;
+
 const attribution = 'Natural Earth, GeoNames';
 
 /** A map with a base map and the towns over it. Tiles exist in web Mercator only, elsewhere the map service draws both. */
@@ -30,7 +37,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
   createDocument: (address) => {
     const hasTiles = displayCrs === 'EPSG:3857';
     return {
-      schema,
+      schema: SCHEMA_V10,
       appName: name,
       startingWorkspaceId: 'workspace',
       clientConfiguration: { useProxy: false },
@@ -51,6 +58,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           id: 'legend',
           name,
           entries: [
+            { id: 'base', name: baseMap.title, dataset: 'base' },
             {
               id: 'towns',
               name: 'Towns by population',
@@ -58,7 +66,6 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
               visible: false,
               style: { image: { format: 'image/png', transparent: true } },
             },
-            { id: 'base', name: baseMap.title, dataset: 'base' },
           ],
         },
       ],
@@ -70,9 +77,9 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           geoPosition: {
             type: 'point',
             crsCode: { base: 'EPSG:4326', fixedAxes: 'enu' },
-            coords: centre,
+            coords: [...centre],
           },
-          pitch: -90,
+          pitch: 0,
           roll: 0,
           yaw: 0,
           height,
@@ -116,15 +123,15 @@ const townAttributes = {
   country: { title: 'Country', type: 'text', index: 1 },
   population: { title: 'Population', type: 'number', index: 2 },
   capital: { title: 'Capital', type: 'boolean', index: 3, trueValue: 'yes', falseValue: 'no' },
-};
+} as const;
 
 /** What the service's capabilities say, so that a client need not ask. */
-function describeMapService(address: string): object {
+function describeMapService(address: string): WmsMetadata {
   const operation = (...formats: string[]) => ({
     endpoints: { get: `${address}/wms?` },
     parameters: { formats },
   });
-  const describeLayer = ({ name, title, layers = [], find }: Layer): object => ({
+  const describeLayer = ({ name, title, layers = [], find }: Layer): WmsLayer => ({
     name,
     title,
     crs: [...systems.keys()],
@@ -138,61 +145,9 @@ function describeMapService(address: string): object {
     serviceTitle: rootLayer.title,
     operationsMetadata: {
       getCapabilities: operation('text/xml'),
-      getMap: operation('image/png', 'image/jpeg'),
+      getMap: operation(...pictureFormats.keys()),
       getFeatureInfo: operation(...infoFormats),
     },
     rootLayer: describeLayer(rootLayer),
   };
-}
-
-const north = 0;
-const east = 1;
-const degree = { name: 'DMSH', fromMetersRatio: Math.PI / 180 };
-const metre = { name: 'metre', fromMetersRatio: 1 };
-
-const crses = [
-  {
-    id: 'wgs84',
-    code: 'EPSG:4326',
-    name: 'WGS 84',
-    axes: [
-      { direction: north, label: 'Lat' },
-      { direction: east, label: 'Lon' },
-    ],
-    wGS84BBox: extentOf('EPSG:4326'),
-    proj4Config: '+proj=longlat +datum=WGS84 +no_defs',
-    isGeographic: true,
-    unit: degree,
-  },
-  {
-    id: 'webMercator',
-    code: 'EPSG:3857',
-    name: 'WGS 84 / Pseudo-Mercator',
-    axes: [
-      { direction: east, label: 'X' },
-      { direction: north, label: 'Y' },
-    ],
-    wGS84BBox: extentOf('EPSG:3857'),
-    proj4Config:
-      '+proj=merc +a=6378137 +b=6378137 +lat_ts=0 +lon_0=0 +x_0=0 +y_0=0 +k=1 +units=m +nadgrids=@null +wktext +no_defs',
-    isGeographic: false,
-    unit: metre,
-  },
-  {
-    id: 'nationalGrid',
-    code: 'EPSG:2180',
-    name: 'ETRF2000-PL / CS92',
-    axes: [
-      { direction: north, label: 'x' },
-      { direction: east, label: 'y' },
-    ],
-    wGS84BBox: extentOf('EPSG:2180'),
-    proj4Config: nationalGridDefinition,
-    isGeographic: false,
-    unit: metre,
-  },
-];
-
-function extentOf(code: string): object {
-  return systems.get(code)!.extent;
 }

@@ -104,7 +104,7 @@ export class LabelLevel {
     const { place, east, north } = this.#spots[index]!;
     const font: Font = place.isCapital ? 'Map Bold' : 'Map Regular';
     const prominence = Math.log10(Math.max(place.weight, 1) / Math.max(this.#leastWeight, 1000));
-    const size = Math.round(Math.min(Math.max(11.5 + prominence * 1.5, 11), 17));
+    const size = Math.round(Math.min(Math.max(12 + prominence * 1.5, 12), 17));
     const width = textWidth(place.name, font) * size;
 
     const x = east / this.#resolution;

@@ -1,8 +1,9 @@
 import { textWidth } from './fonts';
 import { type Label, LabelLevel, type Spot } from './label-level';
+import { once } from './once';
 import { readPlaces } from './places';
 import type { Box, Plane } from './planes';
-import type { Shape } from './shapes';
+import { findCrossings, type Shape } from './shapes';
 import { readCountries } from './world';
 
 const seas: readonly (readonly [name: string, lng: number, lat: number, fromLevel: number])[] = [
@@ -80,8 +81,8 @@ export class Labels {
       labels.addArea({ text, kind: 'sea', east, north, font: 'Map Italic', size: level < 3 ? 11 : 13 });
     }
     if (level <= lastCountryLevel) {
-      // A country's name makes way for the cities that are known from two levels out.
-      labels.settleFirst(this.#findSpots(leastWeights[Math.max(level - 2, 0)]!).length);
+      // A country's name makes way for the cities that are known from one level out.
+      labels.settleFirst(this.#findSpots(leastWeights[Math.max(level - 1, 0)]!).length);
       this.#addCountries(labels, level);
     }
     return labels;
@@ -133,42 +134,30 @@ interface CountryName {
   readonly runs: readonly Run[];
 }
 
-let countryNames: readonly CountryName[] | undefined;
-
 /** The names of the largest countries come first. */
-function readCountryNames(): readonly CountryName[] {
-  countryNames ??= readCountries('50m')
+const readCountryNames = once((): readonly CountryName[] =>
+  readCountries('50m')
     .map(({ name, rings }) => {
       const sizeOf = ({ west, south, east, north }: Box) => (east - west) * (north - south);
       const mainland = rings.reduce((a, b) => (sizeOf(b.bounds) > sizeOf(a.bounds) ? b : a));
       return { text: name.replace(' of America', '').toUpperCase(), runs: findRuns(mainland) };
     })
-    .sort((a, b) => widthOf(b.runs[0]!) - widthOf(a.runs[0]!));
-  return countryNames;
-}
+    .sort((a, b) => widthOf(b.runs[0]!) - widthOf(a.runs[0]!)),
+);
 
 const widthOf = ({ west, east }: Run): number => east - west;
 
 /** The long ways through a country, those near its middle before those at its ends. */
-function findRuns({ points, bounds }: Shape): Run[] {
+function findRuns(ring: Shape): Run[] {
+  const { south, north } = ring.bounds;
   const found: { run: Run; score: number }[] = [];
   for (let share = 0.14; share < 0.87; share += 0.04) {
-    const lat = bounds.south + (bounds.north - bounds.south) * share;
-    const crossings = crossingsAt(points, lat);
+    const lat = south + (north - south) * share;
+    const crossings = findCrossings(ring, lat);
     for (let i = 0; i + 1 < crossings.length; i += 2) {
       const run = { lat, west: crossings[i]!, east: crossings[i + 1]! };
       found.push({ run, score: widthOf(run) * (1 - Math.abs(share - 0.5)) });
     }
   }
   return found.sort((a, b) => b.score - a.score).map(({ run }) => run);
-}
-
-/** The longitudes at which a ring crosses a parallel, from west to east. */
-function crossingsAt(points: ArrayLike<number>, lat: number): number[] {
-  const crossings: number[] = [];
-  for (let i = 0; i + 3 < points.length; i += 2) {
-    const [lng, from, nextLng, to] = [points[i]!, points[i + 1]!, points[i + 2]!, points[i + 3]!];
-    if (from > lat !== to > lat) crossings.push(lng + ((nextLng - lng) * (lat - from)) / (to - from));
-  }
-  return crossings.sort((a, b) => a - b);
 }

@@ -54,9 +54,8 @@ function findPlaces(view: View, x: number, y: number): Feature[] {
     .map(({ place }) => toFeature(place));
 }
 
-/** 4 pixels for a village of 1,000, 16 for a city of ten millions. */
-const radiusOf = ({ population }: Place): number =>
-  4 + 3 * Math.max(Math.log10(Math.max(population, 1)) - 3, 0);
+/** 3 pixels for a village of 1,000, 9 for a city of ten millions: less than the way to the name beside it. */
+const radiusOf = ({ population }: Place): number => 1.5 * Math.log10(Math.max(population, 100)) - 1.5;
 
 function paintPopulation(context: SKRSContext2D, view: View): void {
   const { toX, toY } = pixelsOf(view);

@@ -25,7 +25,7 @@ const colours = {
   place: '#10181f',
   country: '#6d5679',
   sea: '#2f6f93',
-  halo: 'rgba(255, 255, 255, 0.9)',
+  halo: 'rgba(250, 248, 241, 0.88)',
 };
 
 /** Pixels around the picture in which shapes are still drawn, so that no cut is seen. */
@@ -35,7 +35,7 @@ const fineLevel = 5;
 
 const labelsOn = once((plane: Plane) => new Labels(plane));
 
-export const resolutionOf = ({ box, width, height }: View): number =>
+const resolutionOf = ({ box, width, height }: View): number =>
   Math.min((box.east - box.west) / width, (box.north - box.south) / height);
 
 const levelOf = (view: View): number => Math.log2(view.plane.resolution / resolutionOf(view));
@@ -136,6 +136,12 @@ export function paintNames(context: SKRSContext2D, view: View): void {
     }
     context.fillStyle = colours[kind];
     context.fillText(text, x + dx, y - dy);
+    if (font === 'Map Regular') {
+      // A little bolder than the font has it, for reading in the sun.
+      context.strokeStyle = colours[kind];
+      context.lineWidth = 0.35;
+      context.strokeText(text, x + dx, y - dy);
+    }
   }
 }
 

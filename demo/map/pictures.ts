@@ -1,6 +1,12 @@
 import { flatten, type Layer } from './layers';
 import { paint, type View } from './painting';
 
+/** By media type. */
+export const pictureFormats: ReadonlyMap<string, 'png' | 'jpeg'> = new Map([
+  ['image/png', 'png'],
+  ['image/jpeg', 'jpeg'],
+]);
+
 export interface Picture {
   readonly view: View;
   /** From the bottom up. */
@@ -11,6 +17,8 @@ export interface Picture {
 }
 
 const mostKept = 2000;
+/** Larger ones, in pixels, show one user's view and are hardly asked for again. */
+const largestKept = 512 * 512;
 /** The pictures drawn last, the latest at the end. */
 const drawn = new Map<string, Promise<Uint8Array>>();
 
@@ -18,6 +26,7 @@ const drawn = new Map<string, Promise<Uint8Array>>();
 export function drawPicture(picture: Picture): Promise<Uint8Array> {
   const { view, layers, format, background } = picture;
   const { plane, box, width, height } = view;
+  if (width * height > largestKept) return render(picture);
   const names = layers.map(({ name }) => name);
   const key = JSON.stringify([plane.name, box, width, height, names, format, background]);
   const known = drawn.get(key) ?? render(picture);

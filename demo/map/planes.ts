@@ -60,11 +60,10 @@ const degrees: Plane = {
   resolution: 360 / 256,
 };
 
-/** The definition that clients need, too. */
-export const nationalGridDefinition =
-  '+proj=tmerc +lat_0=0 +lon_0=19 +k=0.9993 +x_0=500000 +y_0=-5300000 +ellps=GRS80 +towgs84=0,0,0,0,0,0,0 +units=m +no_defs';
-
-const grid = proj4('+proj=longlat +datum=WGS84 +no_defs', nationalGridDefinition);
+const grid = proj4(
+  '+proj=longlat +datum=WGS84 +no_defs',
+  '+proj=tmerc +lat_0=0 +lon_0=19 +k=0.9993 +x_0=500000 +y_0=-5300000 +ellps=GRS80 +towgs84=0,0,0,0,0,0,0 +units=m +no_defs',
+);
 const nationalGrid: Plane = {
   name: 'national grid',
   project: (lng, lat) => grid.forward([lng, lat]) as [number, number],

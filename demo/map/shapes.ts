@@ -91,3 +91,14 @@ function cut(points: ArrayLike<number>, axis: 0 | 1, limit: number, side: 1 | -1
   }
   return kept;
 }
+
+/** Where a ring crosses a parallel, from west to east. */
+export function findCrossings({ points, bounds }: Shape, parallel: number): number[] {
+  const crossings: number[] = [];
+  if (parallel < bounds.south || parallel > bounds.north) return crossings;
+  for (let i = 0; i + 3 < points.length; i += 2) {
+    const [x, y, nextX, nextY] = [points[i]!, points[i + 1]!, points[i + 2]!, points[i + 3]!];
+    if (y > parallel !== nextY > parallel) crossings.push(x + ((nextX - x) * (parallel - y)) / (nextY - y));
+  }
+  return crossings.sort((a, b) => a - b);
+}

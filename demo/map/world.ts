@@ -5,7 +5,7 @@ import { feature, mesh } from 'topojson-client';
 import type { GeometryCollection, Topology } from 'topojson-specification';
 import { once } from './once';
 import type { Plane } from './planes';
-import { clip, type Shape, toShape } from './shapes';
+import { clip, findCrossings, type Shape, toShape } from './shapes';
 
 export interface Country {
   readonly name: string;
@@ -22,7 +22,7 @@ export interface World {
 }
 
 type Atlas = Topology<{ land: GeometryCollection; countries: GeometryCollection<{ name: string }> }>;
-export type Detail = '50m' | '10m';
+type Detail = '50m' | '10m';
 
 const require = createRequire(import.meta.url);
 
@@ -31,7 +31,7 @@ const readAtlas = once(
     JSON.parse(readFileSync(require.resolve(`world-atlas/countries-${detail}.json`), 'utf8')),
 );
 
-const readInlandWater = once((_: 'all') => {
+const readInlandWater = once(() => {
   const file = readFileSync(new URL('../fixtures/inland-water.json', import.meta.url), 'utf8');
   const { lakes, rivers } = JSON.parse(file) as { lakes: number[][][]; rivers: number[][] };
   return {
@@ -55,7 +55,7 @@ const worlds = once((plane: Plane) =>
       ringsOf(geometry as Polygon | MultiPolygon),
     );
     const borders = mesh(atlas, atlas.objects.countries, (one, other) => one !== other) as MultiLineString;
-    const { lakes, rivers } = readInlandWater('all');
+    const { lakes, rivers } = readInlandWater();
     const lay = (shapes: readonly number[][], isRing: boolean) =>
       shapes.flatMap((points) => project(points, plane, isRing));
     return {
@@ -103,8 +103,9 @@ function unroll(line: readonly Position[]): number[] {
     points.push(lng + turn, lat);
   }
   // A ring around the pole ends a whole turn away from its start: it closes over the pole.
-  if (turn !== 0 && line[0]![0] === last)
+  if (turn !== 0 && line[0]![0] === last) {
     points.push(points.at(-2)!, -90, points[0]!, -90, points[0]!, points[1]!);
+  }
   return points;
 }
 
@@ -138,19 +139,10 @@ function round(points: readonly number[], isRing: boolean): number[] {
 
 /** The name of the country around a point in degrees. */
 export function findCountry(lng: number, lat: number): string | undefined {
-  const isInside = ({ points }: Shape, x: number): boolean => {
-    let isIn = false;
-    for (let i = 0; i + 3 < points.length; i += 2) {
-      const [fromX, fromY, toX, toY] = [points[i]!, points[i + 1]!, points[i + 2]!, points[i + 3]!];
-      if (fromY > lat !== toY > lat && x < fromX + ((toX - fromX) * (lat - fromY)) / (toY - fromY))
-        isIn = !isIn;
-    }
-    return isIn;
-  };
   // Countries across the date line reach beyond 180 degrees on either side.
   const inTurns = [-360, 0, 360].map((turn) => ((((lng + 180) % 360) + 360) % 360) - 180 + turn);
   return readCountries('10m').find(({ rings }) => {
-    const around = rings.filter(({ bounds }) => bounds.south <= lat && bounds.north >= lat);
-    return inTurns.some((x) => around.filter((ring) => isInside(ring, x)).length % 2 === 1);
+    const crossings = rings.flatMap((ring) => findCrossings(ring, lat));
+    return inTurns.some((x) => crossings.filter((crossing) => crossing > x).length % 2 === 1);
   })?.name;
 }
