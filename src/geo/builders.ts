@@ -22,12 +22,8 @@ import {
   EmptyGeometry,
   type Geometry,
   GeometryCollection,
-  LineString,
-  MultiLineString,
-  MultiPoint,
-  MultiPolygon,
+  geometryKinds,
   Point,
-  Polygon,
 } from './geometry';
 
 /** A geometry that has coordinates, the empty one included. */
@@ -41,7 +37,6 @@ export interface GeometryFactory {
   create(stub: { type: string }, crs: CrsBase, coordinates: Structure): Geometry;
 }
 
-const geometryKinds = { Point, MultiPoint, LineString, MultiLineString, Polygon, MultiPolygon };
 const rows: readonly FactoryPattern<Geometry>[] = Object.entries(geometryKinds).map(([type, Kind]) => ({
   pattern: [{ type }],
   creator: SkipFirstArgumentNewModelCreator<Geometry>(Kind),

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { type CrsCreationInfo, crsFactory } from './crs';
 import { crsAssets, mapCrs } from './crs-fixture';
+import { crsCodeOf } from './crs-names';
 
 const wgs84 = crsAssets[0]!;
 const creation = (crsInfo: object, crsCodeDef: object = {}, type = 'mapCrs'): CrsCreationInfo =>
@@ -45,4 +46,16 @@ test('a CRS value does not follow later changes of its description', () => {
   const crs = crsFactory.create(creation({ ...wgs84, unit }));
   unit.fromMetersRatio = 7;
   expect(crs.getUnit()).toEqual({ name: 'metre', fromMetersRatio: 1 });
+});
+
+test.each([
+  ['EPSG:4326', 'EPSG:4326'],
+  ['urn:ogc:def:crs:EPSG::3857', 'EPSG:3857'],
+  ['urn:x-ogc:def:crs:EPSG:6.9:2180', 'EPSG:2180'],
+  ['http://www.opengis.net/def/crs/EPSG/0/4326', 'EPSG:4326'],
+  ['http://www.opengis.net/gml/srs/epsg.xml#4326', 'EPSG:4326'],
+  ['urn:ogc:def:crs:OGC:1.3:CRS84', 'CRS:84'],
+  ['local grid', 'local grid'],
+])('%s names %s', (name, code) => {
+  expect(crsCodeOf(name)).toBe(code);
 });

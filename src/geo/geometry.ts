@@ -98,6 +98,9 @@ export class Point extends Geometry {
   }
 }
 
+/** The kinds that are made of a CRS and coordinates, by the name of their type. */
+export const geometryKinds = { Point, MultiPoint, LineString, MultiLineString, Polygon, MultiPolygon };
+
 /** Geometries of one CRS, collections among them. */
 export class GeometryCollection extends Geometry {
   constructor(private readonly geometries: readonly Geometry[]) {
@@ -160,12 +163,3 @@ export const EmptyGeometry = new NoGeometry(
     unit: { name: 'DMSH', fromMetersRatio: 0.0174532925199433 },
   }),
 );
-
-export type GeometryWithCoords = InstanceType<
-  | typeof Point
-  | typeof MultiPoint
-  | typeof LineString
-  | typeof MultiLineString
-  | typeof Polygon
-  | typeof MultiPolygon
->;

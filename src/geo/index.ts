@@ -4,6 +4,7 @@ export * from './compose';
 export * from './coordinates-transformer';
 export * from './crs';
 export * from './crs-manager';
+export { crsCodeOf } from './crs-names';
 export { crsPathSegment } from './crs-providers';
 export * from './feature';
 export * from './geometry';

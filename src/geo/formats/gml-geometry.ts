@@ -1,0 +1,135 @@
+import type { Geometry, Position } from 'geojson';
+import { childrenOf } from './xml';
+
+/** True for all versions of GML, whose namespaces start alike. */
+export const isGml = (element: Element): boolean =>
+  element.namespaceURI?.startsWith('http://www.opengis.net/gml') ?? false;
+
+/** The number of values per position, which any element may tell for all inside it. */
+export const dimensionOf = (element: Element, inherited: number): number =>
+  Number(element.getAttribute('srsDimension')) || inherited;
+
+/** What the properties of a geometry hold: its members, segments or patches. */
+function* partsOf(element: Element): Generator<Element> {
+  for (const property of childrenOf(element)) yield* childrenOf(property);
+}
+
+const positionElements = new Set(['posList', 'pos', 'coordinates']);
+
+function toPositions(text: string, separator: RegExp, dimension?: number): Position[] {
+  const numbers = text === '' ? [] : text.split(separator).map(Number);
+  const step = dimension ?? numbers.length;
+  const positions: Position[] = [];
+  for (let index = 0; index < numbers.length; index += step) {
+    const first = numbers[index]!;
+    const second = numbers[index + 1]!;
+    const height = step > 2 ? numbers[index + 2] : undefined;
+    if (Number.isNaN(first + second)) {
+      throw new Error(`InvalidResponse: "${text.slice(0, 80)}" is no list of coordinates`);
+    }
+    positions.push(Number.isFinite(height) ? [first, second, height!] : [first, second]);
+  }
+  return positions;
+}
+
+/** The positions that an element states: "1 2 3 4", or "1,2 3,4" in older documents. */
+function statedPositions(element: Element, inherited: number): Position[] {
+  const text = element.textContent!.trim();
+  if (element.localName === 'posList') return toPositions(text, /\s+/, dimensionOf(element, inherited));
+  if (element.localName === 'pos') return toPositions(text, /\s+/);
+  return toPositions(text, /[\s,]+/, text.split(/\s/, 1)[0]!.split(',').length);
+}
+
+const isSame = (a: Position | undefined, b: Position | undefined): boolean =>
+  a?.[0] === b?.[0] && a?.[1] === b?.[1];
+
+/** The positions of a point, line, ring or curve. Segments share their ends; arcs are taken by their points. */
+function line(element: Element, inherited: number): Position[] {
+  const dimension = dimensionOf(element, inherited);
+  const positions: Position[] = [];
+  for (const property of childrenOf(element)) {
+    if (positionElements.has(property.localName)) {
+      for (const position of statedPositions(property, dimension)) positions.push(position);
+      continue;
+    }
+    for (const part of childrenOf(property)) {
+      const next = line(part, dimension);
+      for (let index = isSame(next[0], positions.at(-1)) ? 1 : 0; index < next.length; index++) {
+        positions.push(next[index]!);
+      }
+    }
+  }
+  return positions;
+}
+
+const ringProperties = new Set(['exterior', 'interior', 'outerBoundaryIs', 'innerBoundaryIs']);
+
+/** The polygons of a surface of any kind, each a list of rings. */
+function polygons(element: Element, inherited: number): Position[][][] {
+  const dimension = dimensionOf(element, inherited);
+  const rings: Position[][] = [];
+  for (const property of childrenOf(element)) {
+    if (ringProperties.has(property.localName)) rings.push(line(property.firstElementChild!, dimension));
+  }
+  return rings.length > 0 ? [rings] : [...partsOf(element)].flatMap((part) => polygons(part, dimension));
+}
+
+const lines = (element: Element, inherited: number): Position[][] =>
+  [...partsOf(element)].map((part) => line(part, dimensionOf(element, inherited)));
+
+type Reader = (element: Element, dimension: number) => Geometry;
+
+const readLine: Reader = (element, dimension) => ({
+  type: 'LineString',
+  coordinates: line(element, dimension),
+});
+const readLines: Reader = (element, dimension) => ({
+  type: 'MultiLineString',
+  coordinates: lines(element, dimension),
+});
+const readPolygons: Reader = (element, dimension) => ({
+  type: 'MultiPolygon',
+  coordinates: polygons(element, dimension),
+});
+const readSurface: Reader = (element, dimension) => {
+  const parts = polygons(element, dimension);
+  return parts.length > 1
+    ? { type: 'MultiPolygon', coordinates: parts }
+    : { type: 'Polygon', coordinates: parts[0] ?? [] };
+};
+
+const readers: Readonly<Record<string, Reader>> = {
+  Point: (element, dimension) => ({ type: 'Point', coordinates: line(element, dimension)[0] ?? [] }),
+  MultiPoint: (element, dimension) => ({
+    type: 'MultiPoint',
+    coordinates: lines(element, dimension).flat(),
+  }),
+  LineString: readLine,
+  Curve: readLine,
+  CompositeCurve: readLine,
+  MultiLineString: readLines,
+  MultiCurve: readLines,
+  Polygon: readSurface,
+  Surface: readSurface,
+  CompositeSurface: readSurface,
+  PolyhedralSurface: readSurface,
+  MultiPolygon: readPolygons,
+  MultiSurface: readPolygons,
+  MultiGeometry: (element, inherited) => {
+    const dimension = dimensionOf(element, inherited);
+    const members = [...partsOf(element)]
+      .filter(isGmlGeometry)
+      .map((part) => readGmlGeometry(part, dimension));
+    return { type: 'GeometryCollection', geometries: members.filter((member) => member !== undefined) };
+  },
+};
+
+export const isGmlGeometry = (element: Element): boolean =>
+  Object.hasOwn(readers, element.localName) && isGml(element);
+
+/** The geometry with its positions as they stand, or nothing for one without any. */
+export function readGmlGeometry(element: Element, dimension: number): Geometry | undefined {
+  const geometry = readers[element.localName]!(element, dimension);
+  const content = geometry.type === 'GeometryCollection' ? geometry.geometries : geometry.coordinates;
+  return content.length === 0 ? undefined : geometry;
+}

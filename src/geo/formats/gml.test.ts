@@ -1,0 +1,193 @@
+/// <reference types="vite/client" />
+import type { FeatureCollection as GeoJsonCollection, Geometry as GeoJsonGeometry } from 'geojson';
+import { describe, expect, test, vi } from 'vitest';
+import { CoordinatesTransformer } from '../coordinates-transformer';
+import { mapCrs } from '../crs-fixture';
+import { type Feature, WrappedGeoData } from '../feature';
+import { EmptyGeometry } from '../geometry';
+import { GeoJsonToInternal, InternalToGeoJson, WfsGeoJsonResponseToInternalTranslator } from './geojson';
+import { WfsGml3ToGeoJsonTranslator, WfsGml3ToInternalTranslator } from './gml';
+import { writeWkt } from './wkt';
+
+const files = import.meta.glob<string>('./fixtures/*', { query: '?raw', import: 'default', eager: true });
+const fixture = (name: string): string => files[`./fixtures/${name}`]!;
+const northEast = mapCrs('EPSG:4326');
+const eastNorth = mapCrs('EPSG:4326', 'enu');
+const read = (source: unknown): Feature[] => WfsGml3ToInternalTranslator(source, northEast);
+
+/** A geometry as its parts, rounded: a server may send a polygon as a multi-polygon of one. */
+function partsOf(geometry: GeoJsonGeometry): unknown {
+  const { type, coordinates } = geometry as { type: string; coordinates: unknown[] };
+  const round = (value: unknown): unknown =>
+    Array.isArray(value) ? value.map(round) : Number((value as number).toFixed(6));
+  return {
+    type: type.replace('Multi', ''),
+    parts: round(type.startsWith('Multi') ? coordinates : [coordinates]),
+  };
+}
+
+/** A value as a document without types can have it: a text, and nothing for what is missing. */
+const asText = (value: unknown): string => String(value ?? '').replace(/Z$/, '');
+
+function expectTruth(features: readonly Feature[], layer: string): void {
+  const { features: truth } = JSON.parse(fixture(`${layer}.geojson`)) as GeoJsonCollection;
+  expect(features).toHaveLength(truth.length);
+  features.forEach((feature, index) => {
+    const { geometry, properties } = truth[index]!;
+    const [written] = InternalToGeoJson<{ geometry: GeoJsonGeometry }>([feature]);
+    expect(partsOf(written!.geometry)).toEqual(partsOf(geometry));
+    for (const [name, value] of Object.entries(properties!)) {
+      expect(asText(feature.getProperties()[name]), name).toBe(asText(value));
+    }
+    expect(Object.keys(properties!)).toEqual(expect.arrayContaining(Object.keys(feature.getProperties())));
+  });
+}
+
+describe('recorded answers hold the features of their source', () => {
+  test.each(
+    ['wfs-1.1.0-%.xml', 'wfs-2.0.0-%.xml', 'file-gml-3.1.1-%.gml', 'file-gml-3.2-%.gml'].flatMap((name) =>
+      ['parcels', 'roads', 'hydrants'].map((layer) => [name.replace('%', layer), layer] as const),
+    ),
+  )('%s', (name, layer) => {
+    expectTruth(read(fixture(name)), layer);
+  });
+
+  test.each(['wfs-1.1.0-parcels-3857.xml', 'wfs-2.0.0-parcels-urn-3857.xml'])('%s', async (name) => {
+    const mercator = mapCrs('EPSG:3857');
+    const features = WfsGml3ToInternalTranslator(fixture(name), mercator);
+    const wrapped = new WrappedGeoData(mercator, features, 'internal');
+    expectTruth(
+      (await new CoordinatesTransformer().transformGeometry(wrapped, northEast)).getValue(),
+      'parcels',
+    );
+  });
+
+  test('wfs-2.0.0-parcels.json', () => {
+    const translator = WfsGeoJsonResponseToInternalTranslator(GeoJsonToInternal);
+    // GeoJSON has longitude first, whatever the CRS has by itself.
+    expectTruth(translator(fixture('wfs-2.0.0-parcels.json'), eastNorth), 'parcels');
+  });
+
+  test('none for an empty collection', () => {
+    expect(read(fixture('wfs-1.1.0-empty.xml'))).toEqual([]);
+  });
+});
+
+describe('an answer that holds no features but a failure', () => {
+  test.each([
+    ['an exception report', fixture('wfs-1.1.0-exception.xml'), "TYPENAME 'nothing' doesn't exist"],
+    ['one of another version', fixture('wfs-2.0.0-exception.xml'), "TYPENAME 'nothing' doesn't exist"],
+    ['a map service report', fixture('wms-1.3.0-exception.xml'), 'Invalid layer(s) given'],
+    ['a report without text', '<ExceptionReport><Exception exceptionCode="Busy"/></ExceptionReport>', 'Busy'],
+    [
+      'a report at the end of a truncated answer',
+      '<FeatureCollection><truncatedResponse><ExceptionReport><Exception><ExceptionText>Out of time</ExceptionText></Exception></ExceptionReport></truncatedResponse></FeatureCollection>',
+      'Out of time',
+    ],
+    ['an answer that broke off', fixture('wfs-1.1.0-roads.xml').slice(0, 2000), 'not valid XML'],
+    ['a page', '<!doctype html><title>Sign in</title><p>Welcome', 'not valid XML'],
+    ['no text at all', 5, 'InvalidArgument: Invalid source provided'],
+  ])('%s', (_what, source, message) => {
+    expect(() => read(source)).toThrow(message);
+  });
+});
+
+/** One feature whose geometry is the given GML, in a property of its own. */
+const documentOf = (gml: string, more = ''): string =>
+  `<wfs:FeatureCollection xmlns:wfs="http://www.opengis.net/wfs" xmlns:gml="http://www.opengis.net/gml" xmlns:a="urn:a"
+    xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"><gml:featureMembers><a:thing><a:shape>${gml}</a:shape>${more}</a:thing></gml:featureMembers></wfs:FeatureCollection>`;
+const lineOf = (positions: string, name = 'LineString'): string =>
+  `<gml:${name}><gml:posList>${positions}</gml:posList></gml:${name}>`;
+const points = '<gml:Point><gml:pos>1 2</gml:pos></gml:Point><gml:Point><gml:pos>3 4</gml:pos></gml:Point>';
+
+describe('a geometry', () => {
+  test.each([
+    [
+      'with heights told by the outer element',
+      '<gml:LineString srsDimension="3"><gml:posList>1 2 3 4 5 6</gml:posList></gml:LineString>',
+      'LINESTRING Z (1 2 3, 4 5 6)',
+    ],
+    [
+      'of single positions',
+      '<gml:LineString><gml:pos>1 2 3</gml:pos><gml:pos>4 5 6</gml:pos></gml:LineString>',
+      'LINESTRING Z (1 2 3, 4 5 6)',
+    ],
+    [
+      'in the older writing',
+      '<gml:LineString><gml:coordinates>1,2 3,4\n5,6</gml:coordinates></gml:LineString>',
+      'LINESTRING (1 2, 3 4, 5 6)',
+    ],
+    [
+      'of segments that share their ends',
+      `<gml:Curve><gml:segments>${lineOf('1 2 3 4', 'LineStringSegment')}${lineOf('3 4 5 6', 'LineStringSegment')}</gml:segments></gml:Curve>`,
+      'LINESTRING (1 2, 3 4, 5 6)',
+    ],
+    [
+      'of one patch',
+      `<gml:Surface><gml:patches><gml:PolygonPatch><gml:exterior>${lineOf('0 0 0 4 4 4 0 0', 'LinearRing')}</gml:exterior></gml:PolygonPatch></gml:patches></gml:Surface>`,
+      'POLYGON ((0 0, 0 4, 4 4, 0 0))',
+    ],
+    [
+      'with a ring of curves',
+      `<gml:Polygon><gml:exterior><gml:Ring><gml:curveMember>${lineOf('0 0 0 4 4 4')}</gml:curveMember><gml:curveMember>${lineOf('4 4 0 0')}</gml:curveMember></gml:Ring></gml:exterior></gml:Polygon>`,
+      'POLYGON ((0 0, 0 4, 4 4, 0 0))',
+    ],
+    [
+      'with all members in one element',
+      `<gml:MultiPoint><gml:pointMembers>${points}</gml:pointMembers></gml:MultiPoint>`,
+      'MULTIPOINT (1 2, 3 4)',
+    ],
+    [
+      'of several kinds',
+      `<gml:MultiGeometry><gml:geometryMembers>${points}</gml:geometryMembers><gml:geometryMember>${lineOf('1 2 3 4')}</gml:geometryMember></gml:MultiGeometry>`,
+      'GEOMETRYCOLLECTION (POINT (1 2), POINT (3 4), LINESTRING (1 2, 3 4))',
+    ],
+  ])('%s', (_what, gml, wkt) => {
+    const [feature] = WfsGml3ToGeoJsonTranslator(documentOf(gml), eastNorth);
+    expect(writeWkt(feature!.geometry!)).toBe(wkt);
+  });
+
+  test.each(['', '<gml:MultiSurface/>', '<gml:Polygon/>', '<gml:Point><gml:pos/></gml:Point>'])(
+    'without positions is none: %j',
+    (gml) => {
+      const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
+      expect(read(documentOf(gml))[0]!.getGeometry()).toBe(EmptyGeometry);
+      expect(log).toHaveBeenCalledOnce();
+      log.mockRestore();
+    },
+  );
+
+  test('of broken numbers fails', () => {
+    const gml = '<gml:LineString><gml:posList>1 2 3</gml:posList></gml:LineString>';
+    expect(() => read(documentOf(gml))).toThrow('"1 2 3" is no list of coordinates');
+  });
+
+  test('comes longitude first as GeoJSON', () => {
+    const source = documentOf('<gml:Point><gml:pos>54 18</gml:pos></gml:Point>');
+    expect(WfsGml3ToGeoJsonTranslator(source)[0]!.geometry).toMatchObject({
+      coordinates: [18, 54],
+    });
+  });
+});
+
+test('values are texts as they stand; missing, repeated and nested ones keep their form', () => {
+  const more = `<a:code>007</a:code><a:note xsi:nil="true"/><a:tag>x</a:tag><a:tag>y</a:tag><gml:name>Quay</gml:name>
+    <a:owner><a:Person><a:first>Ann</a:first><a:last>Lee</a:last></a:Person></a:owner>`;
+  const [feature] = read(documentOf('<gml:Point><gml:pos>1 2</gml:pos></gml:Point>', more));
+  expect(feature!.getProperties()).toEqual({
+    code: '007',
+    note: null,
+    tag: ['x', 'y'],
+    name: 'Quay',
+    owner: { Person: { first: 'Ann', last: 'Lee' } },
+  });
+});
+
+test('a customizer gets each feature and decides the answer', () => {
+  const names = WfsGml3ToInternalTranslator(
+    fixture('wfs-1.1.0-roads.xml'),
+    northEast,
+    (feature) => feature.getProperties().name,
+  );
+  expect(names).toEqual(['Quay road', 'Ring']);
+});

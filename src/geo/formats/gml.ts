@@ -1,0 +1,123 @@
+import type { Geometry as GeoJsonGeometry } from 'geojson';
+import { InvalidArgument, isAbsent, isFunction } from '../../kernel/checks';
+import { getLogger } from '../../kernel/logging';
+import { isUnsafeKey } from '../../kernel/objects';
+import type { CrsBase } from '../crs';
+import { crsCodeOf } from '../crs-names';
+import { Feature, type Properties } from '../feature';
+import { EmptyGeometry } from '../geometry';
+import { type Customizer, InternalToGeoJson, toInternalGeometry, type WrittenFeature } from './geojson';
+import { dimensionOf, isGml, isGmlGeometry, readGmlGeometry } from './gml-geometry';
+import { childrenOf, parseXml, throwIfException } from './xml';
+
+const logger = getLogger('InternalFactory');
+const schemaInstance = 'http://www.w3.org/2001/XMLSchema-instance';
+
+/** A feature as the document has it: values as texts, positions in the document's axis order. */
+interface FeatureMember {
+  readonly geometry: GeoJsonGeometry | undefined;
+  readonly properties: Properties;
+}
+
+function rootOf(source: unknown): Element {
+  if (source instanceof Document) return source.documentElement;
+  if (source instanceof Element) return source;
+  if (typeof source !== 'string') throw new InvalidArgument('Invalid source provided');
+  const root = parseXml(source);
+  if (root === undefined) throw new Error('InvalidResponse: The answer is not valid XML');
+  return root;
+}
+
+/** The features of a collection: one or many to a member, and collections inside members. */
+function* featuresOf(collection: Element): Generator<Element> {
+  for (const property of childrenOf(collection)) {
+    switch (property.localName) {
+      case 'featureMember':
+      case 'featureMembers':
+      case 'member':
+        for (const feature of childrenOf(property)) {
+          if (feature.localName === 'FeatureCollection' || feature.localName === 'Tuple') {
+            yield* featuresOf(feature);
+          } else yield feature;
+        }
+        break;
+      case 'truncatedResponse':
+        for (const report of childrenOf(property)) throwIfException(report);
+    }
+  }
+}
+
+/** A name that comes again makes its value a list. */
+function add(properties: Properties, name: string, value: unknown): void {
+  if (isUnsafeKey(name)) return;
+  properties[name] = Object.hasOwn(properties, name) ? [properties[name], value].flat() : value;
+}
+
+/** A text, null for one that is declared missing, or a record of what is inside. */
+function readValue(property: Element): unknown {
+  const first = property.firstElementChild;
+  if (first === null) {
+    const isNil = property.getAttributeNS(schemaInstance, 'nil') === 'true';
+    return isNil ? null : property.textContent;
+  }
+  // Moments and measures come wrapped in elements of their own.
+  if (isGml(first) && first.nextElementSibling === null) return readValue(first);
+  const values: Properties = {};
+  for (const child of childrenOf(property)) add(values, child.localName, readValue(child));
+  return values;
+}
+
+function readMember(feature: Element, inherited: number): FeatureMember {
+  let dimension = inherited;
+  let geometry: GeoJsonGeometry | undefined;
+  const properties: Properties = {};
+  for (const property of childrenOf(feature)) {
+    const content = property.firstElementChild;
+    if (property.localName === 'boundedBy') {
+      if (content !== null) dimension = dimensionOf(content, inherited);
+    } else if (content !== null && isGmlGeometry(content)) {
+      geometry ??= readGmlGeometry(content, dimension);
+    } else add(properties, property.localName, readValue(property));
+  }
+  return { geometry, properties };
+}
+
+/** Some services answer in a CRS of their own choice: then this line tells why features are out of place. */
+function warnOfOtherCrs(root: Element, crs: CrsBase): void {
+  const code = crsCodeOf(root.querySelector('[srsName]')?.getAttribute('srsName') ?? '');
+  if (code.startsWith('EPSG:') && code !== crs.getCode()) {
+    logger.warn(`The answer is in ${code}, but was asked for in ${crs.getCode()}`);
+  }
+}
+
+/** The features of a collection, in document order. An exception report fails with its text. */
+function readFeatureMembers(source: unknown, crs?: CrsBase): FeatureMember[] {
+  const root = rootOf(source);
+  throwIfException(root);
+  if (crs !== undefined) warnOfOtherCrs(root, crs);
+  const bounds = root.firstElementChild?.firstElementChild;
+  const dimension = bounds?.localName === 'Envelope' ? dimensionOf(bounds, 2) : 2;
+  return Array.from(featuresOf(root), (feature) => readMember(feature, dimension));
+}
+
+/** Features in the given CRS, which must have the document's axis order, or what the customizer makes of them. */
+export function WfsGml3ToInternalTranslator<R = Feature>(
+  source: unknown,
+  crs: CrsBase,
+  customizer?: Customizer<Feature, R>,
+): R[] {
+  if (isAbsent(crs)) throw new InvalidArgument('crs cannot be null');
+  const features = readFeatureMembers(source, crs).map(({ geometry, properties }) => {
+    if (geometry === undefined) {
+      logger.warn('Geometry is not defined. Creating feature with empty geometry');
+    }
+    return new Feature(geometry ? toInternalGeometry(geometry, crs) : EmptyGeometry, properties);
+  });
+  return isFunction(customizer) ? features.map((feature) => customizer(feature)) : (features as R[]);
+}
+
+/** GeoJSON, longitude or easting first. The document is in degrees, latitude first, unless its CRS is given. */
+export const WfsGml3ToGeoJsonTranslator = (
+  source: unknown,
+  crs: CrsBase = EmptyGeometry.getCRS(),
+): WrittenFeature[] => InternalToGeoJson<WrittenFeature>(WfsGml3ToInternalTranslator(source, crs));

@@ -1,0 +1,45 @@
+import type { Geometry as GeoJsonGeometry } from 'geojson';
+import { InvalidArgument, isAbsent, isPlainObject } from '../../kernel/checks';
+import type { CrsBase } from '../crs';
+import { Feature, type Properties } from '../feature';
+import { EmptyGeometry, type Geometry } from '../geometry';
+import { readGeometry } from './geojson';
+import { isEmptyGeometry, readWkt } from './wkt';
+
+export interface PlainRecordOptions {
+  /** The field that holds the geometry as well-known text. */
+  readonly geometryFieldName: string;
+  /** The field whose value becomes the feature's id, and stays a property. */
+  readonly fidName?: string | undefined;
+}
+
+function readWktGeometry(text: unknown, crs: CrsBase): Geometry {
+  const geometry: GeoJsonGeometry | undefined = typeof text === 'string' ? readWkt(text) : undefined;
+  if (geometry === undefined) throw new InvalidArgument('Unsupported geometry type');
+  return isEmptyGeometry(geometry) ? EmptyGeometry : readGeometry(geometry, crs);
+}
+
+function readRecord(record: Properties, crs: CrsBase, options?: PlainRecordOptions): Feature {
+  if (!isPlainObject(record)) throw new InvalidArgument('Provided item is not an plain object');
+  if (!options?.geometryFieldName) throw new InvalidArgument('geometryFieldName must be provided');
+  const { geometryFieldName, fidName } = options;
+  const text = record[geometryFieldName];
+  let geometry: Geometry = EmptyGeometry;
+  if (!isAbsent(text)) {
+    geometry = readWktGeometry(text, crs);
+    delete record[geometryFieldName];
+  }
+  const id = fidName === undefined ? undefined : record[fidName];
+  return new Feature(geometry, record, isAbsent(id) ? null : String(id));
+}
+
+/** One feature for each record. The records become the features' properties and lose their geometry field. */
+export function PlainWithWktGeometryToInternalTranslator(
+  plainObjectList: readonly Properties[],
+  crs: CrsBase,
+  options?: PlainRecordOptions,
+): Feature[] {
+  if (isAbsent(plainObjectList)) throw new InvalidArgument('plainObjectList is undefined');
+  if (!Array.isArray(plainObjectList)) throw new InvalidArgument('plainObjectList must be an array');
+  return plainObjectList.map((record) => readRecord(record, crs, options));
+}

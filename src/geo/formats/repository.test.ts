@@ -1,0 +1,44 @@
+import type { Feature as GeoJsonFeature } from 'geojson';
+import L from 'leaflet';
+import { expect, test } from 'vitest';
+import { createFormatTranslators, FormatTranslatorRepository } from './repository';
+import { GeoJsonMap2DFactory } from './widget-layers';
+
+test('translators are found by both names, and equal names change nothing', () => {
+  const { getTranslator, hasTranslator } = createFormatTranslators();
+  const source: unknown[] = [];
+  expect(getTranslator('anything', 'anything')(source)).toBe(source);
+  expect(getTranslator('gml3', 'geojson')).toBe(getTranslator('text/xml; subtype=gml/3.1.1', 'geojson'));
+  expect(hasTranslator('gml3', 'map2d')).toBe(false);
+  expect(() => getTranslator('GML3', 'geojson')).toThrow('Translator does not exist');
+  expect(() => hasTranslator(null as never, 'internal')).toThrow('Invalid input provided');
+  expect(() => hasTranslator(null as never, null as never)).toThrow('Invalid output provided');
+});
+
+test('the later of two entries counts, and one without a translator none', () => {
+  const entry = (translator?: () => unknown[]) => ({
+    input: 'a',
+    output: 'b',
+    translator: translator as never,
+  });
+  const { getTranslator } = new FormatTranslatorRepository([entry(() => [1]), entry(() => [2])]);
+  expect(getTranslator('a', 'b')(null)).toEqual([2]);
+  expect(new FormatTranslatorRepository([entry()]).hasTranslator('a', 'b')).toBe(false);
+});
+
+test('a document becomes layers that carry their features', () => {
+  const { getTranslator } = createFormatTranslators({ layerFactory: new GeoJsonMap2DFactory(L as never) });
+  const point = '<g:Point><g:pos>54 18</g:pos></g:Point>';
+  const feature = (geometry: string) =>
+    `<g:featureMember><a><name>Quay</name><at>${geometry}</at></a></g:featureMember>`;
+  const source = `<c xmlns:g="http://www.opengis.net/gml">${feature(point)}${feature(`<g:MultiPoint><g:pointMember>${point}</g:pointMember></g:MultiPoint>`)}</c>`;
+  const layers = getTranslator<{ feature: GeoJsonFeature }>('gml3', 'map2d')(source);
+  expect(layers.map((layer) => layer.feature)).toEqual([
+    { type: 'Feature', properties: { name: 'Quay' }, geometry: { type: 'Point', coordinates: [18, 54] } },
+    {
+      type: 'Feature',
+      properties: { name: 'Quay' },
+      geometry: { type: 'MultiPoint', coordinates: [[18, 54]] },
+    },
+  ]);
+});
