@@ -11,7 +11,7 @@ beforeEach(() => {
 afterEach(() => lifetime.end());
 
 async function readyPlatform(overrides: Partial<DeviceBridge> = {}) {
-  const bridge = { ...createBrowserBridge('https://device.example/files/'), ...overrides };
+  const bridge = { ...createBrowserBridge('https://device.example/bridge.js'), ...overrides };
   bridge.splashscreen.hide();
   const platform = createPlatform({ lifetime, bridge });
   document.dispatchEvent(new Event('deviceready'));
@@ -21,7 +21,7 @@ async function readyPlatform(overrides: Partial<DeviceBridge> = {}) {
 const device = (platform: string) => ({ devicePlugin: { platform, uuid: 'device-1' } });
 
 test('offers the device only once it is ready', async () => {
-  const bridge = createBrowserBridge('https://device.example/files/');
+  const bridge = createBrowserBridge('https://device.example/bridge.js');
   const { ready, splashscreen } = createPlatform({ lifetime, bridge });
   splashscreen.hide();
   const onReady = vi.fn();

@@ -7,15 +7,20 @@ import { PrivateFiles } from './file-system';
 import { BrowserKeyStore } from './key-store';
 import { createPlayer } from './player';
 import { showSplashScreen } from './splash-screen';
+import { createSqlite } from './sqlite';
 import { createFileOpener, createFileTransfer } from './transfer';
 
 const logger = getLogger('DeviceBridge');
+
+/** The addresses of the device's files, which the bridge's script serves as a service worker. */
+export const filesBeside = (scriptAddress: string): string => new URL('device-files/', scriptAddress).href;
 
 /**
  * The services of an Android device out of what a browser has. That platform asks the least of a shell that a
  * browser lacks, and may leave the app.
  */
-export function createBrowserBridge(filesAddress: string): DeviceBridge {
+export function createBrowserBridge(scriptAddress: string): DeviceBridge {
+  const filesAddress = filesBeside(scriptAddress);
   const files = new PrivateFiles(filesAddress);
   files.removeOldTemporaryFiles().catch(logFailure(logger, 'Removing old temporary files'));
   return {
@@ -37,7 +42,10 @@ export function createBrowserBridge(filesAddress: string): DeviceBridge {
     cameraPlugin: createCamera(files),
     capturePlugin: createCapture(files),
     streamingMediaPlugin: createPlayer(files),
-    sqlitePlugin: undefined as never,
+    sqlitePlugin: createSqlite(
+      files,
+      () => new Worker(new URL('sqlite-worker.js', scriptAddress), { type: 'module' }),
+    ),
   };
 }
 

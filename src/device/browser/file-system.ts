@@ -145,7 +145,7 @@ async function directoryHandle(
   return directory;
 }
 
-const fileHandle = async (
+export const fileHandle = async (
   path: readonly string[],
   options: FileSystemGetFileOptions = {},
 ): Promise<FileSystemFileHandle> =>

@@ -3,17 +3,15 @@
  * service worker, too, which gives the device's files their addresses.
  */
 import { getLogger, logFailure } from '../../kernel/logging';
-import { createBrowserBridge } from './browser-bridge';
+import { createBrowserBridge, filesBeside } from './browser-bridge';
 import { announceDeviceEvents } from './page-events';
 import { type ServiceWorkerScope, serveFiles } from './served-files';
-
-const filesBeside = (scriptAddress: string): string => new URL('device-files/', scriptAddress).href;
 
 if (typeof document === 'undefined') {
   serveFiles(globalThis as unknown as ServiceWorkerScope, filesBeside(location.href));
 } else {
   const { src } = document.currentScript as HTMLScriptElement;
-  globalThis.deviceBridge = createBrowserBridge(filesBeside(src));
+  globalThis.deviceBridge = createBrowserBridge(src);
   announceDeviceEvents(document, window);
   registerFileServer(src).catch(logFailure(getLogger('DeviceBridge'), 'Serving the files of the device'));
 }

@@ -11,7 +11,7 @@ const styles = `
   .stage { display: grid; place-items: center; min-height: 0; text-align: center; }
   .stage > * { max-width: 100%; max-height: 100%; min-height: 0; }
   .stage > video { width: 100%; height: 100%; object-fit: contain; }
-  .bar { display: flex; justify-content: center; gap: 24px; padding: 16px; }
+  .bar { display: flex; justify-content: center; gap: 24px; padding: 16px 16px max(16px, env(safe-area-inset-bottom)); }
   button {
     display: grid; place-items: center; width: 64px; height: 64px; border: 2px solid #fff; border-radius: 50%;
     background: none; color: inherit; cursor: pointer;

@@ -15,6 +15,7 @@ async function play(
 ): Promise<void> {
   const screen = new MediaScreen('Player');
   const file = await files.fileAt(path).catch(() => undefined);
+  if (screen.lifetime.hasEnded) return;
   // What is none of the device's files is an address on the web.
   const src = file === undefined ? path : URL.createObjectURL(file);
   screen.lifetime.add(() => URL.revokeObjectURL(src));

@@ -21,7 +21,7 @@ export function serveFiles(worker: ServiceWorkerScope, baseAddress: string): voi
     // The browser then asks this worker for the device's files alone, and map tiles lose no time.
     event.addRoutes?.([
       { condition: { urlPattern: `${baseAddress}*` }, source: 'fetch-event' },
-      { condition: { urlPattern: {} }, source: 'network' },
+      { condition: { urlPattern: new URLPattern({}) }, source: 'network' },
     ]);
     worker.skipWaiting();
   });

@@ -16,7 +16,7 @@ export const createFileTransfer = (files: PrivateFiles): FileTransferPlugin => (
 });
 
 /** What the browser shows itself, and where nothing in a file can run as a part of this page's origin. */
-const SHOWN_TYPES = /^(application\/pdf$|text\/plain$|audio\/|video\/|image\/(?!svg))/;
+const SHOWN_TYPES = /^(application\/pdf$|text\/plain$|audio\/|video\/|image\/(?!svg))/i;
 
 /** Shows a file in a tab of its own, or hands it over as a download, which the user's own apps open. */
 export const createFileOpener = (files: PrivateFiles): FileOpenerPlugin => ({

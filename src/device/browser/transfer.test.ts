@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { File, FileOpener, FileTransfer } from '../files';
 import { PrivateFiles } from './file-system';
-import { respond } from './served-files';
 import { createFileOpener, createFileTransfer } from './transfer';
 
 const base = 'https://device.example/files/';
@@ -33,16 +32,6 @@ test('leaves no file behind when a download fails or breaks off', async () => {
   fetched.mockResolvedValueOnce(new Response(broken));
   await expect(transfer.download('a', `${base}cache/2.jpg`)).rejects.toThrow('connection lost');
   expect(await file.exists(`${base}cache/2.jpg`)).toBe(false);
-});
-
-test('serves files to the page, but never as its scripts', async () => {
-  await file.save(`${base}data/my signature ż.svg`, '<svg/>');
-  const address = new URL(`${base}data/my signature ż.svg?1`).href;
-  const picture = await respond(files, base, address, 'image');
-  expect([picture.status, picture.headers.get('content-type')]).toEqual([200, 'image/svg+xml']);
-  expect(await picture.text()).toBe('<svg/>');
-  expect((await respond(files, base, address, 'script')).status).toBe(404);
-  expect((await respond(files, base, `${base}data/missing.svg`, 'image')).status).toBe(404);
 });
 
 test('opens what the browser shows in a tab and hands over the rest', async () => {

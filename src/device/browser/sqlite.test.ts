@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { SqliteDatabase, SqlResultSet, SqlValue } from '../bridge';
+import { PrivateFiles } from './file-system';
+import layers from './fixtures/layers.gpkg?url';
+import tiles from './fixtures/tiles.gpkg?url';
+import { createSqlite } from './sqlite';
+
+const base = 'https://device.example/files/';
+const files = new PrivateFiles(base);
+const path = `${base}data/maps/layers.gpkg`;
+
+let workers: Worker[] = [];
+const startWorker = () => {
+  const worker = new Worker(new URL('./sqlite-worker.ts', import.meta.url), { type: 'module' });
+  workers.push(worker);
+  return worker;
+};
+const sqlite = () => createSqlite(files, startWorker);
+
+const promise = <T = void>(call: (success: (value: T) => void, failure: (reason: unknown) => void) => void) =>
+  new Promise<T>(call);
+
+async function open(plugin = sqlite(), databasePath = path): Promise<SqliteDatabase> {
+  const database = plugin.openDatabase({ path: databasePath, bgType: 1 });
+  await promise((success, failure) => database.open(success, failure));
+  return database;
+}
+
+const run = (database: SqliteDatabase, statement: string, ...values: SqlValue[]) =>
+  promise<SqlResultSet>((success, failure) => database.executeSql(statement, values, success, failure));
+
+async function rowsOf(database: SqliteDatabase, statement: string, ...values: SqlValue[]) {
+  const { rows } = await run(database, statement, ...values);
+  return Array.from({ length: rows.length }, (_row, index) => rows.item(index));
+}
+
+const install = async (address: string, target: string, change = (_bytes: Uint8Array) => {}) => {
+  const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer());
+  change(bytes);
+  await files.save(target, new Blob([bytes]).stream());
+};
+
+beforeEach(() => install(layers, path));
+afterEach(() => {
+  for (const worker of workers) worker.terminate();
+  workers = [];
+});
+
+test('reads features and their bounds from a GeoPackage', async () => {
+  const database = await open();
+  expect(database.dbpath).toBe(path);
+  const inBox = 'ST_MinX(geom) > ? AND ST_MaxX(geom) < ? AND ST_MinY(geom) > ? AND ST_MaxY(geom) < ?';
+  const statement = `SELECT fid, name, ST_AsText(geom) AS wkt FROM roads WHERE ${inBox}`;
+  expect(await rowsOf(database, statement, 18.4, 18.61, 54.3, 54.4)).toEqual([
+    { fid: 1, name: 'Quay road', wkt: 'LINESTRING (18.5 54.35, 18.57 54.36, 18.6 54.35)' },
+  ]);
+  await expect(run(database, 'SELECT * FROM lost')).rejects.toThrow('no such table: lost');
+});
+
+test('writes features as the file itself, with its indexes', async () => {
+  const plugin = sqlite();
+  const database = await open(plugin);
+  const insert = 'INSERT INTO hydrants (geom, ref) VALUES (ST_GeomFromText(?), ?)';
+  const { insertId, rowsAffected } = await run(database, insert, 'POINT (18.7 54.5)', "H'); --");
+  expect(rowsAffected).toBe(1);
+  await run(database, 'UPDATE roads SET geom = ST_GeomFromText(?) WHERE fid = ?', 'LINESTRING (1 2, 3 4)', 1);
+  await promise((success, failure) => plugin.closeDatabase(path, success, failure));
+
+  const later = await open();
+  expect(
+    await rowsOf(later, 'SELECT ref, ST_AsText(geom) AS wkt FROM hydrants WHERE fid = ?', insertId!),
+  ).toEqual([{ ref: "H'); --", wkt: 'POINT (18.7 54.5)' }]);
+  expect(await rowsOf(later, 'SELECT id FROM rtree_hydrants_geom WHERE minx > 18.69')).toEqual([
+    { id: insertId },
+  ]);
+  expect(await rowsOf(later, 'SELECT maxy FROM rtree_roads_geom WHERE id = 1')).toEqual([{ maxy: 4 }]);
+});
+
+test('delivers pictures as Base64 text, also from a file with a shared journal', async () => {
+  const tilesPath = `${base}data/tiles.gpkg`;
+  await install(tiles, tilesPath, (bytes) => bytes.fill(2, 18, 20));
+  const [tile] = await rowsOf(await open(sqlite(), tilesPath), 'SELECT tile_data FROM base LIMIT 1');
+  expect(atob(tile!.tile_data as string).slice(1, 4)).toBe('PNG');
+});
+
+test('undoes what a closed page left half written', async () => {
+  const database = await open();
+  const [before] = await rowsOf(database, 'SELECT note FROM parcels');
+  // With this cache, SQLite writes to the file long before the commit.
+  for (const statement of [
+    'PRAGMA cache_size = 1',
+    'BEGIN',
+    'UPDATE parcels SET note = hex(randomblob(50000))',
+    'UPDATE hydrants SET ref = hex(randomblob(5000))',
+  ]) {
+    await run(database, statement);
+  }
+  expect((await files.fileAt(`${path}-journal`)).size).toBeGreaterThan(0);
+  workers[0]!.terminate();
+
+  const reopened = await open();
+  expect((await rowsOf(reopened, 'SELECT note FROM parcels'))[0]).toEqual(before);
+  expect(await rowsOf(reopened, 'PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }]);
+});
+
+test('fails for files that are missing or no databases, and then still opens good ones', async () => {
+  const plugin = sqlite();
+  const badPath = `${base}data/bad.gpkg`;
+  await files.save(badPath, new Blob(['no database '.repeat(100)]).stream());
+  await expect(open(plugin, `${base}data/missing.gpkg`)).rejects.toThrow('File not found');
+  await expect(open(plugin, badPath)).rejects.toThrow('not a database');
+  await open(plugin);
+});
