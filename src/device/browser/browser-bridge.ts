@@ -16,8 +16,8 @@ const logger = getLogger('DeviceBridge');
 export const filesBeside = (scriptAddress: string): string => new URL('device-files/', scriptAddress).href;
 
 /**
- * The services of an Android device out of what a browser has. That platform asks the least of a shell that a
- * browser lacks, and may leave the app.
+ * The services of an Android device, made of what a browser has. The app's rules for that platform fit a browser
+ * best: files are picked by MIME type and read by their addresses, and the app may be left.
  */
 export function createBrowserBridge(scriptAddress: string): DeviceBridge {
   const filesAddress = filesBeside(scriptAddress);

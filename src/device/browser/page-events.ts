@@ -3,8 +3,9 @@
  * it, and the browser's Back button belongs to the app as soon as something listens to "backbutton".
  */
 export function announceDeviceEvents(page: Document, view: Window): void {
-  for (const type of ['online', 'offline'])
+  for (const type of ['online', 'offline']) {
     view.addEventListener(type, () => page.dispatchEvent(new Event(type)));
+  }
 
   let isReady = false;
   let isBackButtonHeld = false;
