@@ -1,6 +1,7 @@
 import { isAbsent, type PlainObject } from '../kernel/checks';
 import type { Translator } from '../kernel/contracts';
 import type { HttpClient, HttpResponse } from '../kernel/http';
+import { getLogger } from '../kernel/logging';
 import type { DialogController } from '../view/dialogs';
 import { type ConfigurationService, ConfigurationServiceClient } from './configuration-service';
 import type { ConfigurationStore } from './configuration-store';
@@ -9,6 +10,9 @@ import {
   OfflineConfigurationServiceClient,
   StorageBasedConfigurationServiceClientWrapper,
 } from './offline-copy';
+import { logStep } from './steps';
+
+const logger = getLogger('ConfigurationService');
 
 /** Decides anew at each call whether the service or the copy is asked. */
 export class NetworkConnectionBasedConfigurationServiceClient implements ConfigurationService {
@@ -18,20 +22,20 @@ export class NetworkConnectionBasedConfigurationServiceClient implements Configu
     private readonly networkConnectionStatusProvider: { isOnline(): boolean },
   ) {}
 
-  readonly probateService: ConfigurationService['probateService'] = (...args) =>
-    this.current.probateService(...args);
-  readonly authenticate: ConfigurationService['authenticate'] = (...args) =>
-    this.current.authenticate(...args);
-  readonly getConfigurationMetadata: ConfigurationService['getConfigurationMetadata'] = (...args) =>
-    this.current.getConfigurationMetadata(...args);
-  readonly getConfiguration: ConfigurationService['getConfiguration'] = (...args) =>
-    this.current.getConfiguration(...args);
-  readonly signOut: ConfigurationService['signOut'] = (...args) => this.current.signOut(...args);
+  readonly probateService = this.dispatch('probateService');
+  readonly authenticate = this.dispatch('authenticate');
+  readonly getConfigurationMetadata = this.dispatch('getConfigurationMetadata');
+  readonly getConfiguration = this.dispatch('getConfiguration');
+  readonly signOut = this.dispatch('signOut');
 
-  private get current(): ConfigurationService {
-    return this.networkConnectionStatusProvider.isOnline()
-      ? this.remoteConfigurationServiceClient
-      : this.localConfigurationServiceClient;
+  private dispatch<K extends keyof ConfigurationService>(operation: K): ConfigurationService[K] {
+    const ask = (...args: Parameters<ConfigurationService[K]>) => {
+      const isOnline = this.networkConnectionStatusProvider.isOnline();
+      const client = isOnline ? this.remoteConfigurationServiceClient : this.localConfigurationServiceClient;
+      const perform = client[operation] as (...args: unknown[]) => Promise<unknown>;
+      return logStep(logger, `${operation} ${isOnline ? 'online' : 'offline'}`, () => perform(...args));
+    };
+    return ask as ConfigurationService[K];
   }
 }
 

@@ -1,0 +1,317 @@
+import type { DeviceNavigator, SplashScreen } from '../device/bridge';
+import { checkIfIsBoolean, type PlainObject } from '../kernel/checks';
+import type { ActiveModelHandleLike, Translator } from '../kernel/contracts';
+import type { Lifetime } from '../kernel/lifetime';
+import { getLogger } from '../kernel/logging';
+import type { MaskViewModel } from '../view/mask';
+import type { SimpleViewModel } from '../view/templates';
+import type { ConfigurationListViewModel } from './configuration-list-screen';
+import {
+  type ConfigurationListEntryModel,
+  type ConfigurationService,
+  ConfigurationServiceError,
+  errorCodes,
+} from './configuration-service';
+import type { ConfigurationStore } from './configuration-store';
+import type { ChangeConfigurationViewModel } from './connection-screens';
+import type { ConfigurationServiceClientErrorCodeTranslator } from './error-codes';
+import type { EulaAcceptator } from './eula';
+import type { EulaViewModel } from './eula-screen';
+import type { SignInAttempt, SignInScreenViewModel } from './sign-in-screen';
+import type { SignOutController } from './sign-out';
+import type { StartScreenViewModel } from './start-screen';
+import type { SimpleUserInfoModel } from './user-info';
+
+export interface ConfigurationControllerInputs {
+  readonly lifetime: Lifetime;
+  readonly demoUserInfoModel: SimpleUserInfoModel;
+  readonly demoPassword: string;
+  readonly navigator: Pick<DeviceNavigator, 'app'>;
+  readonly configurationServiceClient: ConfigurationService;
+  readonly userInfoModelHandle: ActiveModelHandleLike<SimpleUserInfoModel>;
+  readonly configurationListEntriesModelHandle: ActiveModelHandleLike<readonly ConfigurationListEntryModel[]>;
+  readonly configurationListEntryModelHandle: ActiveModelHandleLike<ConfigurationListEntryModel>;
+  readonly startScreenViewModel: StartScreenViewModel;
+  readonly signInViewModel: SignInScreenViewModel;
+  readonly configurationListViewModel: ConfigurationListViewModel;
+  readonly eulaViewModel: EulaViewModel;
+  readonly maskViewModel: MaskViewModel;
+  readonly connectionErrorViewModel: SimpleViewModel;
+  readonly changeConfigurationViewModel: ChangeConfigurationViewModel;
+  readonly eulaAcceptor: EulaAcceptator;
+  readonly configurationInitializer: { initialize(document: PlainObject): Promise<unknown> };
+  readonly i18n: Translator;
+  readonly configurationStore: ConfigurationStore;
+  readonly splashScreenController: Pick<SplashScreen, 'hide'>;
+  readonly isLoginSkipped: boolean;
+  readonly isServerConfigurationSkipped: boolean;
+  readonly signOutController: SignOutController;
+  readonly errorCodeTranslator: ConfigurationServiceClientErrorCodeTranslator;
+}
+
+/** The steps whose failures have texts of their own. */
+type Step = 'startscreen' | 'signinscreen' | 'configurationlist';
+interface Hideable {
+  hide(): void;
+}
+interface MessageScreen extends Hideable {
+  showError(message: string): void;
+}
+
+const logger = getLogger('ConfigurationController');
+
+/**
+ * Decides what the user sees until a map is loaded: the agreement, the start screen, the sign-in, the list of
+ * configurations. The screens only tell what the user does; every decision is made here.
+ */
+export class ConfigurationController {
+  private isBusy = false;
+
+  constructor(private readonly inputs: ConfigurationControllerInputs) {
+    const { lifetime, startScreenViewModel, signInViewModel, configurationListViewModel } = inputs;
+    const { eulaViewModel, changeConfigurationViewModel, navigator } = inputs;
+    checkIfIsBoolean('isLoginSkipped', inputs.isLoginSkipped);
+    checkIfIsBoolean('isServerConfigurationSkipped', inputs.isServerConfigurationSkipped);
+
+    lifetime.on(startScreenViewModel, 'loadDemoConfiguration', () => this.underMask(this.loadDemo));
+    lifetime.on(startScreenViewModel, 'loadRemoteConfiguration', (_event, userInfoModel) =>
+      this.underMask(() => this.goToService(userInfoModel)),
+    );
+    lifetime.on(signInViewModel, 'authenticate', (_event, attempt) =>
+      this.underMask(() => this.signInFromScreen(attempt)),
+    );
+    lifetime.on(signInViewModel, 'changeConfigurationUrl', () => {
+      this.showStartScreen(inputs.configurationStore.getConfigurationUrl());
+      signInViewModel.hide();
+    });
+    lifetime.on(configurationListViewModel, 'select-configuration', (_event, entry) =>
+      this.underMask(() => this.loadFromList(entry)),
+    );
+    lifetime.on(configurationListViewModel, 'back', () => {
+      const signedOut = inputs.signOutController.signOut();
+      // The sign-in shows at once; only telling the service takes time.
+      configurationListViewModel.hide();
+      return signedOut;
+    });
+    lifetime.on(changeConfigurationViewModel, 'back', async () => {
+      const user = await inputs.userInfoModelHandle.getModel();
+      this.showStartScreen(user?.getServiceUri());
+      changeConfigurationViewModel.hide();
+    });
+    lifetime.on(eulaViewModel, 'on-eula-accepted', () => this.underMask(this.acceptEula));
+    lifetime.on(eulaViewModel, 'on-eula-rejected', () => navigator.app?.exitApp());
+  }
+
+  /** Shows the first screen, or the map where nothing has to be asked. */
+  readonly start = async (): Promise<void> => {
+    const { eulaAcceptor, eulaViewModel, splashScreenController } = this.inputs;
+    try {
+      if (eulaAcceptor.isEulaAccepted()) await this.underMask(this.goOn);
+      else eulaViewModel.show();
+    } finally {
+      splashScreenController.hide();
+    }
+  };
+
+  /** Offers the signed-in user's configurations again, over the map. */
+  readonly changeConfiguration = (): Promise<void> =>
+    this.underMask(async () => {
+      const { changeConfigurationViewModel, userInfoModelHandle, isServerConfigurationSkipped } = this.inputs;
+      changeConfigurationViewModel.show();
+      try {
+        const user = await userInfoModelHandle.getModel();
+        await this.list(user!, changeConfigurationViewModel);
+      } catch (failure) {
+        logFailure(failure);
+        changeConfigurationViewModel.showError(!isServerConfigurationSkipped);
+      }
+    });
+
+  private readonly acceptEula = async (): Promise<void> => {
+    const { eulaAcceptor, eulaViewModel } = this.inputs;
+    eulaAcceptor.acceptEula();
+    await this.goOn();
+    eulaViewModel.hide();
+  };
+
+  private readonly goOn = (): Promise<void> =>
+    this.inputs.isLoginSkipped ? this.loadDemo() : this.showFirstScreen();
+
+  private async showFirstScreen(): Promise<void> {
+    const { configurationStore, configurationServiceClient, demoUserInfoModel } = this.inputs;
+    const { signInViewModel, startScreenViewModel, isServerConfigurationSkipped } = this.inputs;
+    if (isServerConfigurationSkipped)
+      configurationStore.setConfigurationUrl(demoUserInfoModel.getServiceUri()!);
+    const remembered = configurationStore.getUserInfoModel();
+    if (remembered) this.fillSignIn(remembered);
+    else if (!isServerConfigurationSkipped) return startScreenViewModel.show();
+    try {
+      await configurationServiceClient.probateService(remembered ?? demoUserInfoModel);
+      signInViewModel.show();
+    } catch (failure) {
+      this.showStartScreen(configurationStore.getConfigurationUrl());
+      this.showFailure(failure, 'startscreen', startScreenViewModel);
+    }
+  }
+
+  private readonly loadDemo = (): Promise<void> => {
+    const { demoUserInfoModel, demoPassword, configurationStore, startScreenViewModel } = this.inputs;
+    return this.fromStartScreen(demoUserInfoModel, async () => {
+      configurationStore.removeConfigurationUrl();
+      const attempt = { userInfoModel: demoUserInfoModel, password: demoPassword, shouldBePersisted: false };
+      await this.signIn(attempt, startScreenViewModel);
+    });
+  };
+
+  /** Shows the sign-in of the service that was typed in, when there is one. */
+  private goToService(typed: SimpleUserInfoModel): Promise<void> {
+    const { configurationStore, startScreenViewModel, signInViewModel } = this.inputs;
+    const address = typed.getServiceUri()!;
+    const stored = configurationStore.getConfigurationUrl();
+    const isStored = stored?.toLowerCase() === address.toLowerCase();
+    // The stored form of the same address keeps what the device holds for a start without a network.
+    const userInfoModel = isStored ? typed.withServiceUri(stored) : typed;
+    return this.fromStartScreen(userInfoModel, async () => {
+      if (!isStored) {
+        configurationStore.unsetUserInfoModel();
+        configurationStore.setConfigurationUrl(address);
+      }
+      const shown = isStored ? configurationStore.getUserInfoModel() : userInfoModel;
+      if (shown) this.fillSignIn(shown);
+      startScreenViewModel.hide();
+      signInViewModel.show();
+    });
+  }
+
+  private async fromStartScreen(
+    userInfoModel: SimpleUserInfoModel,
+    load: () => Promise<void>,
+  ): Promise<void> {
+    try {
+      await this.inputs.configurationServiceClient.probateService(userInfoModel);
+      await load();
+    } catch (failure) {
+      this.showFailure(failure, 'startscreen', this.inputs.startScreenViewModel);
+    }
+  }
+
+  private async signInFromScreen(attempt: SignInAttempt): Promise<void> {
+    const { signInViewModel } = this.inputs;
+    try {
+      await this.signIn(attempt, signInViewModel);
+    } catch (failure) {
+      this.showFailure(failure, 'signinscreen', signInViewModel);
+    }
+  }
+
+  private async loadFromList(entry: ConfigurationListEntryModel): Promise<void> {
+    const { configurationListViewModel, userInfoModelHandle } = this.inputs;
+    try {
+      const user = await userInfoModelHandle.getModel();
+      await this.load(entry, user!, configurationListViewModel);
+    } catch (failure) {
+      this.showFailure(failure, 'configurationlist', configurationListViewModel);
+    }
+  }
+
+  private async signIn(
+    { userInfoModel, password, shouldBePersisted }: SignInAttempt,
+    screenInFront: MessageScreen,
+  ): Promise<void> {
+    const { configurationStore, configurationServiceClient, userInfoModelHandle, i18n } = this.inputs;
+    if (!userInfoModel.getUsername() || !password) {
+      this.showError(
+        i18n.getTranslation('Bootstrap.Mobile.SignInScreen', 'Please specify login and password'),
+        screenInFront,
+      );
+      return;
+    }
+    const user = userInfoModel.getServiceUri()
+      ? userInfoModel
+      : userInfoModel.withServiceUri(configurationStore.getConfigurationUrl());
+    if (shouldBePersisted) configurationStore.setUserInfoModel(user);
+    else configurationStore.unsetUserInfoModel();
+    const signedIn = user.withToken(await configurationServiceClient.authenticate(user, password));
+    await userInfoModelHandle.loadModel(signedIn);
+    await this.list(signedIn, screenInFront);
+  }
+
+  /** A single configuration is loaded without asking. */
+  private async list(user: SimpleUserInfoModel, screenInFront: Hideable): Promise<void> {
+    const { configurationServiceClient, configurationListEntriesModelHandle } = this.inputs;
+    const entries = await configurationServiceClient.getConfigurationMetadata(user);
+    await configurationListEntriesModelHandle.loadModel(entries);
+    if (entries.length === 1) return this.load(entries[0]!, user, screenInFront);
+    screenInFront.hide();
+    this.inputs.configurationListViewModel.show(entries);
+  }
+
+  /** The screen in front goes only when the map can be used. */
+  private async load(
+    entry: ConfigurationListEntryModel,
+    user: SimpleUserInfoModel,
+    screenInFront: Hideable,
+  ): Promise<void> {
+    const [document] = await Promise.all([
+      this.inputs.configurationServiceClient.getConfiguration(user, entry),
+      this.inputs.configurationListEntryModelHandle.loadModel(entry),
+    ]);
+    await this.inputs.configurationInitializer.initialize(document);
+    screenInFront.hide();
+  }
+
+  private fillSignIn(userInfoModel: SimpleUserInfoModel): void {
+    this.inputs.signInViewModel.setUserInfoModel(userInfoModel);
+    this.inputs.signInViewModel.setRememberMe(true);
+  }
+
+  private showStartScreen(address: string | undefined): void {
+    if (address) this.inputs.startScreenViewModel.setConfigurationUrl(address);
+    this.inputs.startScreenViewModel.show();
+  }
+
+  private showFailure(failure: unknown, step: Step, screen: MessageScreen): void {
+    logFailure(failure);
+    const message =
+      failure instanceof ConfigurationServiceError
+        ? this.explain(failure, step)
+        : this.inputs.i18n.getTranslation('Bootstrap.Mobile.StartScreen', 'App initialization failed');
+    this.showError(message, screen);
+  }
+
+  /** Only an address can be wrong when nobody answers; a password or a configuration cannot. */
+  private explain({ errorCode, isUnanswered }: ConfigurationServiceError, step: Step): string {
+    const { getErrorMessage } = this.inputs.errorCodeTranslator;
+    try {
+      return getErrorMessage(
+        isUnanswered && step !== 'startscreen' ? errorCodes.serverCommunication : errorCode,
+        step,
+      );
+    } catch {
+      return getErrorMessage(errorCodes.serverCommunication, step);
+    }
+  }
+
+  private showError(message: string, screen: MessageScreen): void {
+    if (this.inputs.isLoginSkipped) this.inputs.connectionErrorViewModel.show();
+    else screen.showError(message);
+  }
+
+  /** One thing at a time: the mask takes the taps, but a keyboard could still start another. */
+  private async underMask(action: () => Promise<void>): Promise<void> {
+    if (this.isBusy) return;
+    this.isBusy = true;
+    this.inputs.maskViewModel.show();
+    try {
+      await action();
+    } finally {
+      this.inputs.maskViewModel.hide();
+      this.isBusy = false;
+    }
+  }
+}
+
+function logFailure(failure: unknown): void {
+  if (failure instanceof ConfigurationServiceError) logger.debug(failure.stack);
+  else logger.error('The start failed', failure);
+}

@@ -1,0 +1,52 @@
+import { ko } from '../view/kit';
+import { SimpleViewModel, WebgisBindingPlugin } from '../view/templates';
+
+const connectionErrorText = `
+<h1 data-bind="i18nAppControlsText: ['ConnectionError', 'Unable to connect']"></h1>
+<p data-bind="i18nAppControlsText: ['ConnectionError', 'Connection to the server cannot be established. Please contact your administrator.']"></p>`;
+
+const connectionErrorTemplate = `
+<div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+<div class="connection-error" role="alert">${connectionErrorText}</div>`;
+
+/** Takes the place of every message where the deployment skips the sign-in; nothing hides it again. */
+export const createConnectionErrorViewModel = (): SimpleViewModel =>
+  new SimpleViewModel(connectionErrorTemplate);
+
+export const changeConfigurationTemplate = `
+<div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+<div class="connection-error" role="alert" data-bind="visible: errorOccurs">${connectionErrorText}</div>
+<button type="button" class="way-back" data-bind="visible: isBackButtonVisible, click: goBack">
+  <span class="icon-arrow-back"></span>
+  <span data-bind="i18nControlsText: ['Bootstrap.Mobile.Common', 'Back']"></span>
+</button>`;
+
+/** Lies over the map while another configuration is asked for. */
+export class ChangeConfigurationViewModel extends WebgisBindingPlugin<{ back: undefined }> {
+  readonly isVisible = ko.observable(false);
+  readonly errorOccurs = ko.observable(false);
+  readonly isBackButtonVisible = ko.observable(false);
+
+  readonly show = (): void => this.isVisible(true);
+
+  readonly showError = (isBackButtonVisible: boolean): void => {
+    this.errorOccurs(true);
+    this.isBackButtonVisible(isBackButtonVisible);
+  };
+
+  readonly hide = (): void => {
+    this.isVisible(false);
+    this.errorOccurs(false);
+    this.isBackButtonVisible(false);
+  };
+
+  readonly goBack = (): void => this._announce('back', undefined);
+}
+
+const loaderTemplate = `
+<div class="bounceLoader" role="status" aria-label="Loading" data-bind="css: { animate: isVisible }">
+  <span class="bounceFirst"></span><span class="bounceSecond"></span><span class="bounceThird"></span>
+</div>`;
+
+/** The loading indicator of the full-screen mask. It moves only while it is shown. */
+export const createLoader = (): SimpleViewModel => new SimpleViewModel(loaderTemplate);

@@ -1,0 +1,286 @@
+import type { createPlatform, Platform } from '../device/platform';
+import { checkIfIsBoolean, type PlainObject } from '../kernel/checks';
+import { ActiveModelHandle } from '../kernel/handles';
+import {
+  convertMime,
+  createHttpClient,
+  failFromStatus,
+  type HttpClient,
+  type HttpResponse,
+  timeoutAfter,
+  withHeaders,
+} from '../kernel/http';
+import type { I18n } from '../kernel/i18n';
+import type { Lifetime } from '../kernel/lifetime';
+import { getLogger } from '../kernel/logging';
+import { createDialogController, type DialogController } from '../view/dialogs';
+import { createMask } from '../view/mask';
+import type { View } from '../view/plugins';
+import { SimpleView, type TemplateOwner } from '../view/templates';
+import { I18nBinding, TextUpdate } from '../view/texts';
+import { createConfigurationServiceClient } from './client-chain';
+import { ConfigurationController } from './configuration-controller';
+import { ConfigurationListViewModel, configurationListTemplate } from './configuration-list-screen';
+import type { ConfigurationListEntryModel } from './configuration-service';
+import { ConfigurationStore } from './configuration-store';
+import {
+  ChangeConfigurationViewModel,
+  changeConfigurationTemplate,
+  createConnectionErrorViewModel,
+  createLoader,
+} from './connection-screens';
+import { DomElementsRestorer } from './dom-elements-restorer';
+import {
+  ConfigurationServiceClientErrorCodeTranslator,
+  errorCodeTranslationMap,
+  i18nModulePathMap,
+} from './error-codes';
+import { ConfigurationEulaAcceptator, LocalStorageEulaAcceptator, PlatformEulaProvider } from './eula';
+import { EulaViewModel, eulaTemplate } from './eula-screen';
+import { type ApplicationContext, Initializer } from './initializer';
+import { SignInScreenViewModel, signInScreenTemplate } from './sign-in-screen';
+import { createSignOutController, type SignOutController } from './sign-out';
+import { StartScreenViewModel, startScreenTemplate } from './start-screen';
+import {
+  type CreateSideBarButton,
+  createStartSideBarPlugins,
+  type SideBarButtonView,
+} from './start-side-bar';
+import { logStep } from './steps';
+import { loadTexts, type ReadJson } from './texts';
+import { SimpleUserInfoModel } from './user-info';
+
+export type { ApplicationContext } from './initializer';
+export type { SignOutController } from './sign-out';
+export type { CreateSideBarButton, GlyphIcon, SideBarButtonView } from './start-side-bar';
+export { logStep } from './steps';
+export type { SimpleUserInfoModel } from './user-info';
+
+/** What lives as long as the page and is shared by every loaded map application. */
+export interface StartParts {
+  readonly platform: Platform;
+  /** Reads and writes JSON, fails after 30 seconds or from status 400, and answers whole responses. */
+  readonly restClient: HttpClient<HttpResponse>;
+  /** The same client for bodies of any kind. */
+  readonly simpleRestClient: HttpClient<HttpResponse>;
+  readonly dialogController: DialogController;
+  readonly i18nCoreTranslator: I18n;
+  readonly i18nControlsTranslator: I18n;
+  readonly i18nAppControlsTranslator: I18n;
+  readonly userInfoModelHandle: ActiveModelHandle<SimpleUserInfoModel>;
+  readonly signOutController: SignOutController;
+  readonly startSideBarPlugins: readonly SideBarButtonView[];
+}
+
+export interface StartUpInputs<Api> {
+  /** The page's own. */
+  readonly lifetime: Lifetime;
+  readonly device: ReturnType<typeof createPlatform>;
+  readonly createSideBarButton: CreateSideBarButton;
+  /** Builds the map application from a document; fulfilled when the map can be used. */
+  readonly loadApplication: (
+    document: PlainObject,
+    startParts: StartParts,
+    lifetime: Lifetime,
+  ) => Promise<ApplicationContext<Api>>;
+  /** Hands the API of a loaded map to the customization scripts. */
+  readonly startCustomization: (version: Api) => readonly Promise<unknown>[];
+}
+
+const logger = getLogger('startUp');
+
+/** Takes the page from the device's readiness to its first screen, and from there to the map. */
+export async function createStartUp<Api>({
+  lifetime,
+  device,
+  createSideBarButton,
+  loadApplication,
+  startCustomization,
+}: StartUpInputs<Api>): Promise<void> {
+  // Taken before anything renders into the page.
+  const domElementsRestorer = new DomElementsRestorer('.mapSection > *:not(.skipReload)');
+  const platform = await logStep(logger, 'Waiting for the device', () => device.ready);
+  const { localStorage, asyncStorage, secureStorage, networkConnectionStatusProvider } = platform;
+
+  const mobileHeaders = withHeaders({ 'mobile-id': platform.devicePlugin.uuid });
+  const restClient = createHttpClient(convertMime(), timeoutAfter(30_000), failFromStatus(), mobileHeaders);
+  const simpleRestClient = createHttpClient(timeoutAfter(30_000), failFromStatus(), mobileHeaders);
+  const readJson = createJsonReader(restClient);
+
+  const [settings, texts] = await Promise.all([
+    logStep(logger, 'Reading the development configuration', () => readSettings(readJson)),
+    logStep(logger, 'Reading the texts', () => loadTexts(readJson)),
+  ]);
+  const { isEulaSkipped, isLoginSkipped, isServerConfigurationSkipped, userConfiguration } = settings;
+  const { i18nCoreTranslator, i18nControlsTranslator, i18nEulaTranslator, i18nAppControlsTranslator } = texts;
+  I18nBinding('i18nControlsText', i18nControlsTranslator, TextUpdate);
+  I18nBinding('i18nAppControlsText', i18nAppControlsTranslator, TextUpdate);
+
+  const eulaProvider = new PlatformEulaProvider(platform.devicePlugin, i18nEulaTranslator);
+  const eulaAcceptor = new ConfigurationEulaAcceptator(
+    new LocalStorageEulaAcceptator(localStorage, eulaProvider),
+    isEulaSkipped,
+  );
+
+  const dialogController = createDialogController(pageElement('bootstrapDialogContainer'), lifetime);
+  const maskViewModel = rendered('maskWithLoader', createMask([{ plugin: createLoader() }]));
+  const connectionErrorViewModel = rendered('connection-error-view', createConnectionErrorViewModel());
+  const startScreenViewModel = screen(
+    'startScreenView',
+    new StartScreenViewModel(i18nControlsTranslator),
+    startScreenTemplate,
+  );
+  const signInViewModel = screen(
+    'signInScreenView',
+    new SignInScreenViewModel(i18nControlsTranslator, isServerConfigurationSkipped),
+    signInScreenTemplate,
+  );
+  const configurationListViewModel = screen(
+    'configurationListView',
+    new ConfigurationListViewModel(),
+    configurationListTemplate,
+  );
+  const changeConfigurationViewModel = screen(
+    'change-configuration-view',
+    new ChangeConfigurationViewModel(),
+    changeConfigurationTemplate,
+  );
+  const eulaViewModel = screen(
+    'eulaView',
+    new EulaViewModel(i18nControlsTranslator, eulaProvider, platform.platformProvider),
+    eulaTemplate,
+  );
+
+  const userInfoModelHandle = new ActiveModelHandle<SimpleUserInfoModel>();
+  const configurationListEntriesModelHandle = new ActiveModelHandle<readonly ConfigurationListEntryModel[]>();
+  const configurationListEntryModelHandle = new ActiveModelHandle<ConfigurationListEntryModel>();
+  const configurationStore = new ConfigurationStore(localStorage);
+  const configurationServiceClient = createConfigurationServiceClient({
+    restClient,
+    storages: { localStorage: asyncStorage, secureStorage },
+    configurationStore,
+    networkConnectionStatusProvider,
+    dialogController,
+    i18nControlsTranslator,
+  });
+  const signOutController = createSignOutController({
+    userInfoModelHandle,
+    configurationStore,
+    startScreenViewModel,
+    signInScreenViewModel: signInViewModel,
+    configurationServiceClient,
+    dialogController,
+    i18nControlsTranslator,
+  });
+  const startSideBarPlugins = createStartSideBarPlugins({
+    lifetime,
+    createSideBarButton,
+    i18nControlsTranslator,
+    isLoginSkipped,
+    userInfoModelHandle,
+    configurationListEntriesModelHandle,
+    configurationListEntryModelHandle,
+    signOut: signOutController.signOut,
+    changeConfiguration: () => {
+      dialogController.hideAllAlerts();
+      return configurationController.changeConfiguration();
+    },
+  });
+
+  const startParts: StartParts = {
+    platform,
+    restClient,
+    simpleRestClient,
+    dialogController,
+    i18nCoreTranslator,
+    i18nControlsTranslator,
+    i18nAppControlsTranslator,
+    userInfoModelHandle,
+    signOutController,
+    startSideBarPlugins,
+  };
+  const configurationController = new ConfigurationController({
+    lifetime,
+    demoUserInfoModel: new SimpleUserInfoModel(
+      userConfiguration.username,
+      userConfiguration.configurationServiceUrl,
+    ),
+    demoPassword: userConfiguration.password,
+    navigator: platform.navigator,
+    configurationServiceClient,
+    userInfoModelHandle,
+    configurationListEntriesModelHandle,
+    configurationListEntryModelHandle,
+    startScreenViewModel,
+    signInViewModel,
+    configurationListViewModel,
+    eulaViewModel,
+    maskViewModel,
+    connectionErrorViewModel,
+    changeConfigurationViewModel,
+    eulaAcceptor,
+    configurationInitializer: new Initializer({
+      lifetime,
+      domElementsRestorer,
+      loadApplication: (document, contextLifetime) => loadApplication(document, startParts, contextLifetime),
+      startCustomization,
+    }),
+    i18n: i18nControlsTranslator,
+    configurationStore,
+    splashScreenController: device.splashscreen,
+    isLoginSkipped,
+    isServerConfigurationSkipped,
+    signOutController,
+    errorCodeTranslator: new ConfigurationServiceClientErrorCodeTranslator(
+      errorCodeTranslationMap,
+      i18nControlsTranslator,
+      i18nModulePathMap,
+    ),
+  });
+  await configurationController.start();
+}
+
+function pageElement(id: string): Element {
+  const element = document.getElementById(id);
+  if (element === null) throw new Error(`The page has no element "${id}"`);
+  return element;
+}
+
+function rendered<V extends View>(id: string, view: V): V {
+  view.render(pageElement(id));
+  return view;
+}
+
+function screen<V extends TemplateOwner>(id: string, viewModel: V, template: string): V {
+  rendered(id, new SimpleView(viewModel, template));
+  return viewModel;
+}
+
+/** Files of an app's own scheme come without a type, as text. */
+const createJsonReader =
+  (restClient: HttpClient<HttpResponse>): ReadJson =>
+  async (path) => {
+    const { entity } = await restClient(path);
+    return typeof entity === 'string' ? JSON.parse(entity) : entity;
+  };
+
+interface Settings {
+  readonly isEulaSkipped: boolean;
+  readonly isLoginSkipped: boolean;
+  readonly isServerConfigurationSkipped: boolean;
+  /** The demo account; its values are empty where there is none. */
+  readonly userConfiguration: {
+    readonly configurationServiceUrl: string;
+    readonly username: string;
+    readonly password: string;
+  };
+}
+
+/** The deployment's own settings. Without them nothing starts. */
+async function readSettings(readJson: ReadJson): Promise<Settings> {
+  const settings = (await readJson('data/dev_config.json')) as Settings;
+  const { isEulaSkipped, isLoginSkipped, isServerConfigurationSkipped } = settings;
+  const flags = { isEulaSkipped, isLoginSkipped, isServerConfigurationSkipped };
+  for (const [name, value] of Object.entries(flags)) checkIfIsBoolean(name, value);
+  return settings;
+}
