@@ -11,9 +11,11 @@ export default defineConfig({
     include: [
       '@cfworker/json-schema',
       '@noble/ciphers/aes.js',
+      '@noble/hashes/hkdf.js',
       '@noble/hashes/pbkdf2.js',
       '@noble/hashes/sha2.js',
       '@noble/hashes/utils.js',
+      '@noble/hashes/webcrypto.js',
       'dayjs',
       'dayjs/plugin/customParseFormat',
       'dompurify',

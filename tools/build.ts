@@ -24,6 +24,25 @@ const configOf = (lib: LibraryOptions, options: InlineConfig['build'] = {}): Inl
   },
 });
 
+/** Local databases run in a worker of their own, which loads its engine as a file when the first one opens. */
+const databaseWorker: InlineConfig = {
+  root,
+  configFile: false,
+  logLevel: 'warn',
+  publicDir: false,
+  base: './',
+  build: {
+    outDir: pageFolder,
+    emptyOutDir: false,
+    target: 'es2022',
+    assetsInlineLimit: 0,
+    rollupOptions: {
+      input: 'src/device/browser/sqlite-worker.ts',
+      output: { entryFileNames: 'sqlite-worker.js', assetFileNames: '[name][extname]' },
+    },
+  },
+};
+
 /** Writes the deployable folder: the page, its scripts and sheet, and the files that a deployment may replace. */
 export async function buildPage(): Promise<void> {
   const app = configOf({
@@ -43,6 +62,7 @@ export async function buildPage(): Promise<void> {
       fileName: () => 'bridge.js',
     }),
   );
+  await build(databaseWorker);
   allowInlineScript(join(pageFolder, 'index.html'));
 }
 
