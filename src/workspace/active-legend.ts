@@ -1,0 +1,210 @@
+import { isAbsent, isFunction, type PlainObject } from '../kernel/checks';
+import type { LockOptions } from '../kernel/locks';
+import { objectsMerger } from '../kernel/objects';
+import { createDeferred } from '../kernel/promises';
+import type { Journal, JournalRecord, Transaction } from '../kernel/transactions';
+import type { LegendEntryStyleModelBase } from '../model/entry-styles';
+import {
+  flattenLegendEntries,
+  isLegendGroup,
+  type LegendEntryModelBase,
+  type LegendMember,
+  type LegendModelBase,
+} from '../model/legends';
+import { AnnouncingSource, type ChangeAnswer } from './announcing';
+import type {
+  LegendAction,
+  LegendEntryGroupModelBuilderFactory,
+  LegendModelBuilder,
+  LegendModifier,
+  LegendPlacement,
+} from './legend-builders';
+import type { LegendEntryModelBuilder } from './legend-entry-builder';
+import { findMember, type LegendPlace } from './legend-places';
+
+export interface LegendEvents {
+  /** A legend was loaded. */
+  legendChanged: { readonly model: LegendModelBase };
+  /** The legend was edited: what each step did, in order. Replayed on the former legend, it gives the new one. */
+  legendModified: { readonly actions: readonly (JournalRecord & { readonly result: LegendAction })[] };
+}
+
+/**
+ * Holds the legend that the map shows. Each edit is one transaction and one "legendModified"; it replaces the entry
+ * that it is given by a copy. Inside a transaction only its modifier may be called: the handle waits for its end.
+ */
+export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
+  private readonly firstLoad = createDeferred();
+  private legendBuilder: LegendModelBuilder | undefined;
+  /** What took the place of each edited member, for edits that were asked for before they could know of it. */
+  private readonly copies = new WeakMap<LegendMember, LegendMember>();
+
+  constructor(
+    private readonly createLegendBuilder: (model: LegendModelBase) => LegendModelBuilder,
+    private readonly createEntryBuilder: (entry: LegendEntryModelBase) => LegendEntryModelBuilder,
+    private readonly createGroupBuilder: LegendEntryGroupModelBuilderFactory,
+    private readonly createStyle?: ((style: PlainObject) => LegendEntryStyleModelBase) | undefined,
+  ) {
+    super('ActiveLegendHandle');
+    const factories = {
+      legendModelBuilderFactory: createLegendBuilder,
+      legendEntryModelBuilderFactory: createEntryBuilder,
+      legendEntryGroupModelBuilderFactory: createGroupBuilder,
+    };
+    for (const [name, factory] of Object.entries(factories)) {
+      if (!isFunction(factory)) throw new Error(`InvalidArgument: ${name} is not a factory function`);
+    }
+  }
+
+  readonly loadModel = (model: LegendModelBase): ChangeAnswer => {
+    if (isAbsent(model)) throw new Error('Expected model to be deinfed');
+    const legendBuilder = this.createLegendBuilder(model);
+    // Transactions that are still open on the former legend end without a word.
+    this.legendBuilder?.setOnTransactionCommitHandler(null);
+    legendBuilder.setOnTransactionCommitHandler(this.onTransactionCommit);
+    this.legendBuilder = legendBuilder;
+    this.firstLoad.resolve();
+    return this.announce('legendChanged', { model });
+  };
+
+  readonly openTransaction = async (
+    options?: LockOptions,
+  ): Promise<{ modifier: LegendModifier; transaction: Transaction }> =>
+    (await this.loadedBuilder()).openTransaction(options);
+
+  readonly getModel = async (): Promise<LegendModelBase> => (await this.loadedBuilder()).getModel();
+
+  readonly getLegendEntries = async (): Promise<LegendMember[]> => (await this.getModel()).getLegendEntries();
+
+  readonly getFlattenedLegendEntries = async (): Promise<LegendEntryModelBase[]> =>
+    flattenLegendEntries(await this.getLegendEntries());
+
+  /** Without a placement the entry becomes the last one, which the map draws on top. */
+  readonly insertLegendEntry = async (
+    entry: LegendMember,
+    placement?: LegendPlacement | null,
+  ): Promise<LegendAction> => (await this.loadedBuilder()).insertLegendEntry(entry, placement);
+
+  readonly removeLegendEntry = (entry: LegendPlacement): Promise<LegendAction> =>
+    this.edit(async (modifier) =>
+      modifier.removeLegendEntry(
+        typeof entry === 'object' ? (await this.find(entry, modifier)).member : entry,
+      ),
+    );
+
+  readonly replaceLegendEntry = async (
+    oldEntry: LegendMember,
+    newEntry: LegendMember,
+  ): Promise<ChangeAnswer> => {
+    await this.edit(async (modifier) =>
+      replace(modifier, (await this.find(oldEntry, modifier)).member, newEntry),
+    );
+    return { finished: Promise.resolve() };
+  };
+
+  readonly setLegendEntryOpacity = (entry: LegendEntryModelBase, opacity: number) =>
+    this.editCopy(entry, (builder) => builder.setOpacity(opacity));
+
+  readonly renameLegendEntry = (entry: LegendEntryModelBase, name: string) =>
+    this.editCopy(entry, (builder) => builder.setName(name));
+
+  readonly setLegendEntryVisibility = (entry: LegendEntryModelBase, visible: boolean) =>
+    this.editCopy(entry, (builder) => builder.setVisibility(visible));
+
+  readonly toggleLegendEntryVisibility = (entry: LegendEntryModelBase) =>
+    this.editCopy(entry, async (builder, current) => builder.setVisibility(!(await current.isVisible())));
+
+  /** The changes are a part of a style's record; they are merged into the entry's own. */
+  readonly updateLegendEntryStyle = (entry: LegendEntryModelBase, styleChanges: PlainObject) =>
+    this.editCopy(entry, async (builder, current) => {
+      if (this.createStyle === undefined) {
+        throw new Error('InvalidArgument: legendEntryStyleModelFromAssetFactory is not a factory function');
+      }
+      const style = await (await current.getStyle()).toAsset();
+      return builder.setStyle(this.createStyle(objectsMerger(style, styleChanges)));
+    });
+
+  /** Moves a member within the list that holds it; a position beyond either end is that end. */
+  readonly setLegendEntryPosition = (entry: LegendMember, position: number): Promise<LegendMember> =>
+    this.edit(async (modifier) => {
+      const place = await this.find(entry, modifier);
+      const { member, groups, siblings, index } = place;
+      const target = Math.min(Math.max(position, 0), siblings.length - 1);
+      if (!Number.isInteger(target)) throw new Error('InvalidArgument: position must be an integer');
+      const builder = isLegendGroup(member)
+        ? this.createGroupBuilder(member)
+        : this.createEntryBuilder(member);
+      const copy: LegendMember = await builder.getModel();
+      // Out of its group, the only member would have no neighbour to come back to.
+      if (groups.length > 0 && target === index) await replace(modifier, member, copy);
+      else await move(modifier, place, copy, target);
+      this.copies.set(member, copy);
+      return copy;
+    });
+
+  private readonly onTransactionCommit = (journal: Journal): ChangeAnswer | undefined =>
+    journal.length === 0
+      ? undefined
+      : this.announce('legendModified', { actions: journal as LegendEvents['legendModified']['actions'] });
+
+  private async loadedBuilder(): Promise<LegendModelBuilder> {
+    await this.firstLoad.promise;
+    return this.legendBuilder!;
+  }
+
+  private async edit<T>(change: (modifier: LegendModifier) => Promise<T>): Promise<T> {
+    const { modifier, transaction } = await this.openTransaction();
+    try {
+      return await change(modifier);
+    } finally {
+      await transaction.commit();
+    }
+  }
+
+  private editCopy(
+    entry: LegendEntryModelBase,
+    change: (builder: LegendEntryModelBuilder, current: LegendEntryModelBase) => Promise<unknown>,
+  ): Promise<LegendEntryModelBase> {
+    return this.edit(async (modifier) => {
+      const current = (await this.find(entry, modifier)).member as LegendEntryModelBase;
+      const builder = this.createEntryBuilder(current);
+      await change(builder, current);
+      const copy = await builder.getModel();
+      await replace(modifier, current, copy);
+      this.copies.set(current, copy);
+      return copy;
+    });
+  }
+
+  /** Finds a member as it stands in the legend now, also for a caller that still holds a former copy of it. */
+  private async find(entry: LegendMember, modifier: LegendModifier): Promise<LegendPlace> {
+    const members = await (await modifier.getModel()).getLegendEntries();
+    for (let member: LegendMember | undefined = entry; member; member = this.copies.get(member)) {
+      const place = await findMember(members, member);
+      if (place !== undefined) return place;
+    }
+    throw new Error('Invalid value provided for placement');
+  }
+}
+
+async function replace(modifier: LegendModifier, member: LegendMember, other: LegendMember): Promise<void> {
+  await modifier.insertLegendEntry(other, member);
+  await modifier.removeLegendEntry(member);
+}
+
+/** Puts the copy at another index of the member's list. When that fails, the member is back where it was. */
+async function move(
+  modifier: LegendModifier,
+  { member, groups, siblings, index }: LegendPlace,
+  copy: LegendMember,
+  target: number,
+): Promise<void> {
+  await modifier.removeLegendEntry(member);
+  try {
+    if (groups.length === 0) await modifier.insertLegendEntry(copy, target);
+    else await modifier.insertLegendEntry(copy, siblings[target], index < target);
+  } catch (error) {
+    await modifier.insertLegendEntry(member, siblings[index - 1] ?? siblings[1], index > 0);
+    throw error;
+  }
+}
