@@ -1,0 +1,77 @@
+import type { FactoryPattern } from '../kernel/factories';
+import {
+  bodyOnly,
+  convertMime,
+  createHttpClient,
+  failFromStatus,
+  type HttpClient,
+  type HttpResponse,
+  timeoutAfter,
+} from '../kernel/http';
+import type { Models } from '../model/models';
+import { BackendConnectionManager } from './backend-connection-manager';
+import type { CapabilitiesDetectorBase } from './capabilities';
+import { createCapabilitiesDetectors } from './capabilities-detectors';
+import { FeatureTypeMetadataProvider } from './feature-type-metadata';
+import { WmsQuobeCapabilitiesDetector } from './image-server-detector';
+import { createOperationUrlProviderFactory, createServiceMetadataUtils } from './operation-addresses';
+
+export type { BackendConnectionManager } from './backend-connection-manager';
+export * from './capabilities';
+export type { FeatureTypeMetadataProvider } from './feature-type-metadata';
+export type { HereCapabilitiesDetector } from './here-detector';
+export type { Footprint, ImageLayer, WmsQuobeCapabilitiesDetector } from './image-server-detector';
+export { checkIfFeatureTypeSupportsCrs, findFeatureTypeByTypeName } from './ogc-detectors';
+export type { OperationUrlProvider } from './operation-addresses';
+
+export interface ServicesInputs {
+  readonly models: Pick<Models, 'modelManager' | 'crsManager' | 'coordinatesTransformer'>;
+  /** Reads and writes JSON, fails from status 400 and answers whole responses. */
+  readonly backendRestClient: HttpClient<HttpResponse>;
+  readonly isSecureOriginProvider?: () => boolean;
+  /** For further kinds of service; one that is built in cannot be replaced. */
+  readonly extendedCapabilitiesDetectorFactoryPatterns?: readonly FactoryPattern<CapabilitiesDetectorBase>[];
+}
+
+const isPageSecure = (): boolean => location.protocol === 'https:';
+/** Some services take very long for their features; users leave before this ends. */
+const restTimeout = 3_000_000;
+
+/** What talks to map servers, for one configuration load. */
+export function createServices({
+  models: { modelManager, crsManager, coordinatesTransformer },
+  backendRestClient,
+  isSecureOriginProvider = isPageSecure,
+  extendedCapabilitiesDetectorFactoryPatterns = [],
+}: ServicesInputs) {
+  /** Answers bodies: JSON as values, anything else as text or bytes. */
+  const restClient = bodyOnly(createHttpClient(convertMime(), timeoutAfter(restTimeout), failFromStatus()));
+  const backendConnectionManager = new BackendConnectionManager(modelManager, backendRestClient);
+  const wmsQuobeCapabilitiesDetector = new WmsQuobeCapabilitiesDetector(crsManager, coordinatesTransformer);
+  const detectors = createCapabilitiesDetectors({
+    backendClient: backendConnectionManager.client,
+    wmsQuobeCapabilitiesDetector,
+    extendedCapabilitiesDetectorFactoryPatterns,
+  });
+  const operationUrlProviderFactory = createOperationUrlProviderFactory({
+    modelManager,
+    backendConnectionManager,
+    isSecureOriginProvider,
+  });
+  const serviceMetadataUtils = createServiceMetadataUtils({
+    modelManager,
+    capabilitiesDetectorFactory: detectors.capabilitiesDetectorFactory,
+    operationUrlProviderFactory,
+  });
+  return {
+    ...detectors,
+    restClient,
+    backendConnectionManager,
+    wmsQuobeCapabilitiesDetector,
+    operationUrlProviderFactory,
+    serviceMetadataUtils,
+    featureTypeMetadataProvider: new FeatureTypeMetadataProvider(modelManager),
+  };
+}
+
+export type Services = ReturnType<typeof createServices>;
