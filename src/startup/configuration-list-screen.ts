@@ -1,9 +1,9 @@
 import { observableWithDefault } from '../view/kit';
 import type { ConfigurationListEntryModel } from './configuration-service';
-import { errorLineTemplate, StartUpScreenViewModel } from './screen';
+import { errorLineTemplate, logoTemplate, StartUpScreenViewModel } from './screen';
 
 export const configurationListTemplate = `
-<div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+${logoTemplate}
 <h1 tabindex="-1" data-bind="i18nControlsText: ['Bootstrap.Mobile.ConfigurationList', 'Choose configuration']"></h1>
 ${errorLineTemplate('configuration-list-error')}
 <ul class="choice-list" aria-describedby="configuration-list-error"

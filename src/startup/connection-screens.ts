@@ -1,12 +1,13 @@
 import { ko } from '../view/kit';
 import { SimpleViewModel, WebgisBindingPlugin } from '../view/templates';
+import { logoTemplate } from './screen';
 
 const connectionErrorText = `
 <h1 data-bind="i18nAppControlsText: ['ConnectionError', 'Unable to connect']"></h1>
 <p data-bind="i18nAppControlsText: ['ConnectionError', 'Connection to the server cannot be established. Please contact your administrator.']"></p>`;
 
 const connectionErrorTemplate = `
-<div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+${logoTemplate}
 <div class="connection-error" role="alert">${connectionErrorText}</div>`;
 
 /** Takes the place of every message where the deployment skips the sign-in; nothing hides it again. */
@@ -14,7 +15,7 @@ export const createConnectionErrorViewModel = (): SimpleViewModel =>
   new SimpleViewModel(connectionErrorTemplate);
 
 export const changeConfigurationTemplate = `
-<div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+${logoTemplate}
 <div class="connection-error" role="alert" data-bind="visible: errorOccurs">${connectionErrorText}</div>
 <button type="button" class="way-back" data-bind="visible: isBackButtonVisible, click: goBack">
   <span class="icon-arrow-back"></span>

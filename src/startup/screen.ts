@@ -3,6 +3,8 @@ import { hasMethod } from '../kernel/checks';
 import { observableWithDefault } from '../view/kit';
 import { WebgisBindingPlugin } from '../view/templates';
 
+export const logoTemplate = `<div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>`;
+
 /** The line that tells what went wrong, above what it concerns. */
 export const errorLineTemplate = (id: string): string =>
   `<p id="${id}" class="error-message" role="alert" data-bind="visible: errorOccurs, text: errorMessage"></p>`;

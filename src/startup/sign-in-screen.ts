@@ -1,11 +1,11 @@
 import { checkIfIsBoolean } from '../kernel/checks';
 import type { Translator } from '../kernel/contracts';
 import { observableWithDefault } from '../view/kit';
-import { errorLineTemplate, StartUpScreenViewModel } from './screen';
+import { errorLineTemplate, logoTemplate, StartUpScreenViewModel } from './screen';
 import { SimpleUserInfoModel } from './user-info';
 
 export const signInScreenTemplate = `
-<div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+${logoTemplate}
 <h1 tabindex="-1" data-bind="text: signInText"></h1>
 ${errorLineTemplate('sign-in-error')}
 <form novalidate data-bind="submit: authenticate">
@@ -57,8 +57,8 @@ export class SignInScreenViewModel extends StartUpScreenViewModel<SignInScreenEv
   readonly rememberMeText: string;
   readonly loginButtonText: string;
   readonly changeUrlButtonText: string;
-  /** Whose service the typed user signs in to; it stays when the screen is hidden. */
-  private userInfoModel = new SimpleUserInfoModel();
+  /** The service to sign in to. It stays when the screen is hidden. */
+  private serviceUri: string | undefined;
 
   constructor(
     i18n: Translator,
@@ -79,7 +79,7 @@ export class SignInScreenViewModel extends StartUpScreenViewModel<SignInScreenEv
   readonly setRememberMe = (isRemembered: boolean): void => this.rememberMe(isRemembered);
 
   readonly setUserInfoModel = (userInfoModel: SimpleUserInfoModel): void => {
-    this.userInfoModel = userInfoModel;
+    this.serviceUri = userInfoModel.getServiceUri();
     this.username(userInfoModel.getUsername() ?? '');
   };
 
@@ -89,7 +89,7 @@ export class SignInScreenViewModel extends StartUpScreenViewModel<SignInScreenEv
     this.hasFocusUsername(false);
     this.hasFocusPassword(false);
     this._announce('authenticate', {
-      userInfoModel: new SimpleUserInfoModel(this.username(), this.userInfoModel.getServiceUri()),
+      userInfoModel: new SimpleUserInfoModel(this.username(), this.serviceUri),
       password: this.password(),
       shouldBePersisted: this.rememberMe(),
     });

@@ -1,10 +1,10 @@
 import type { Translator } from '../kernel/contracts';
 import { observableWithDefault } from '../view/kit';
-import { errorLineTemplate, StartUpScreenViewModel } from './screen';
+import { errorLineTemplate, logoTemplate, StartUpScreenViewModel } from './screen';
 import { SimpleUserInfoModel } from './user-info';
 
 export const startScreenTemplate = `
-<div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+${logoTemplate}
 <h1 tabindex="-1" data-bind="text: configurationServerUrlText"></h1>
 ${errorLineTemplate('start-screen-error')}
 <form novalidate data-bind="submit: loadConfigurationFromUrl">
