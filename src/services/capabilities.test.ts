@@ -56,6 +56,17 @@ describe('services described by the configuration', () => {
   });
 });
 
+it.each([
+  [{ type: 'vectorService', namedServiceId: 'n', subdomains: [], url: 'u' }, null, 'Tile layer'],
+  [{ type: 'zentroPlatformService', namedServiceId: 'n' }, 'roads', 'roads'],
+  [{ type: 'geoJsonFileService', name: 'Parcels' }, 'a', 'Parcels (GeoJsonFile)'],
+  [{ type: 'geoJsonInMemoryService' }, 'Pins', 'Pins (GeoJson)'],
+])('a layer of %j is named without asking the service', async (asset, layerName, name) => {
+  const { capabilitiesDetectorFactory, getService } = createContext();
+  const detector = capabilitiesDetectorFactory.create(asset);
+  expect(await detector.getName(await getService({ id: 's', ...asset }), { layerName })).toBe(name);
+});
+
 describe('a WMS', () => {
   const layers = [
     { name: 'rivers', title: 'First', crs: ['EPSG:2180'] },

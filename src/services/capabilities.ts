@@ -20,6 +20,11 @@ export interface LayerRecord {
   readonly crs?: readonly string[] | null;
   readonly isQueryable?: boolean;
   readonly layers?: readonly LayerRecord[] | null;
+  /** Of a WMS: where the picture for the legend is found. */
+  readonly style?: { readonly legendUrl?: { readonly onlineResource?: string } };
+  /** Of a WMTS, like the links. */
+  readonly styles?: readonly string[] | null;
+  readonly formats?: readonly string[] | null;
   readonly tileMatrixSetLinks?: readonly { readonly tileMatrixSetId?: string | null }[] | null;
 }
 

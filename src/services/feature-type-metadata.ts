@@ -85,7 +85,8 @@ export class FeatureTypeMetadataProvider {
   private async mergeLevels(source: unknown): Promise<FeatureTypeMetadataModel> {
     const levels: unknown[] = [];
     for (let level = source; level !== undefined; ) {
-      if (hasMethod(level, 'getFeatureTypeMetadata')) levels.unshift(await level.getFeatureTypeMetadata());
+      const metadata = hasMethod(level, 'getFeatureTypeMetadata') && (await level.getFeatureTypeMetadata());
+      if (metadata) levels.unshift(metadata);
       level = hasMethod(level, 'getSource') ? await level.getSource() : undefined;
     }
     return levels.length === 0 ? noMetadata : this.createModel(mergeMetadata(await recordsOf(levels)));

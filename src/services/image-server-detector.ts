@@ -41,7 +41,7 @@ interface ImageService extends ServiceModel {
 export interface ImageLayer {
   getLayerName(): Promise<string | undefined>;
   getService(): Promise<ServiceModel>;
-  getLocalFileInfo(): Promise<unknown>;
+  getLocalFileInfo(): Promise<ImageFile>;
 }
 
 const client = bodyOnly(createHttpClient(failFromStatus()));
@@ -80,13 +80,6 @@ export class WmsQuobeCapabilitiesDetector extends CapabilitiesDetectorBase {
     return styles.map(({ name }) => name);
   }
 
-  /** Answers, also refusals, are kept by address: two servers may have pictures of the same name. */
-  private readonly discover = new Memoizator().lift(async (address: string): Promise<DiscoveryAnswer> => {
-    const answer = JSON.parse((await client(address)) as string) as DiscoveryAnswer;
-    if (!isAbsent(answer.error)) throw new Error(answer.error);
-    return answer;
-  });
-
   /** One picture after another. */
   readonly detectWMSQuobeCapabilities = new PromiseLocker('WmsQuobeCapabilitiesDetector').liftToLocked(
     async (serviceModel: ServiceModel, layerName: string): Promise<DiscoveryAnswer> => {
@@ -94,12 +87,6 @@ export class WmsQuobeCapabilitiesDetector extends CapabilitiesDetectorBase {
       return this.discover(`${address}&dataset=${encodeURIComponent(`/${layerName}`)}`);
     },
   );
-
-  private async getDataset(serviceModel: ServiceModel, layerName: string): Promise<ImageDataset> {
-    const dataset = (await this.detectWMSQuobeCapabilities(serviceModel, layerName)).dqninfo?.dataset;
-    if (isAbsent(dataset)) throw new InvalidArgument('Dataset is required');
-    return dataset;
-  }
 
   /** The picture's place in that system; nothing when the server does not tell. Its own pixels are worked out. */
   async getLayerFootprint(layer: ImageLayer, crsCode: string): Promise<Footprint | undefined> {
@@ -109,7 +96,20 @@ export class WmsQuobeCapabilitiesDetector extends CapabilitiesDetectorBase {
     if (known !== undefined || crsCode !== pixels) return known;
     const [onGround] = footprints;
     if (onGround === undefined) throw new Error('InvalidState: Missing footprints response');
-    return this.toPixels(onGround, (await layer.getLocalFileInfo()) as ImageFile);
+    return this.toPixels(onGround, await layer.getLocalFileInfo());
+  }
+
+  /** Answers, also refusals, are kept by address: two servers may have pictures of the same name. */
+  private readonly discover = new Memoizator().lift(async (address: string): Promise<DiscoveryAnswer> => {
+    const answer = JSON.parse((await client(address)) as string) as DiscoveryAnswer;
+    if (!isAbsent(answer.error)) throw new Error(answer.error);
+    return answer;
+  });
+
+  private async getDataset(serviceModel: ServiceModel, layerName: string): Promise<ImageDataset> {
+    const dataset = (await this.detectWMSQuobeCapabilities(serviceModel, layerName)).dqninfo?.dataset;
+    if (isAbsent(dataset)) throw new InvalidArgument('Dataset is required');
+    return dataset;
   }
 
   private async toPixels({ srs, bbox }: Footprint, file: ImageFile): Promise<Footprint> {

@@ -17,7 +17,7 @@ import { WmsQuobeCapabilitiesDetector } from './image-server-detector';
 import { createOperationUrlProviderFactory, createServiceMetadataUtils } from './operation-addresses';
 
 export type { BackendConnectionManager } from './backend-connection-manager';
-export * from './capabilities';
+export type * from './capabilities';
 export type { FeatureTypeMetadataProvider } from './feature-type-metadata';
 export type { HereCapabilitiesDetector } from './here-detector';
 export type { Footprint, ImageLayer, WmsQuobeCapabilitiesDetector } from './image-server-detector';
@@ -34,7 +34,7 @@ export interface ServicesInputs {
 }
 
 const isPageSecure = (): boolean => location.protocol === 'https:';
-/** Some services take very long for their features; users leave before this ends. */
+/** Fifty minutes: large answers of slow services may take their time, and users can cancel. */
 const restTimeout = 3_000_000;
 
 /** What talks to map servers, for one configuration load. */
