@@ -54,7 +54,7 @@ beforeEach(() => {
       if (!isOnline) throw new HttpError('ConnectionError', request as HttpRequest);
       return { request: request as HttpRequest, status: { code: 200, text: '' }, headers: {}, entity };
     },
-    storages: { localStorage: local.storage, secureStorage: secure.storage },
+    storages: { asyncStorage: local.storage, secureStorage: secure.storage },
     configurationStore: store,
     networkConnectionStatusProvider: { isOnline: () => isOnline },
     dialogController: { showAlert },

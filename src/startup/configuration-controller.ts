@@ -1,5 +1,5 @@
 import type { DeviceNavigator, SplashScreen } from '../device/bridge';
-import { checkIfIsBoolean, type PlainObject } from '../kernel/checks';
+import type { PlainObject } from '../kernel/checks';
 import type { ActiveModelHandleLike, Translator } from '../kernel/contracts';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
@@ -70,8 +70,6 @@ export class ConfigurationController {
   constructor(private readonly inputs: ConfigurationControllerInputs) {
     const { lifetime, startScreenViewModel, signInViewModel, configurationListViewModel } = inputs;
     const { eulaViewModel, changeConfigurationViewModel, navigator } = inputs;
-    checkIfIsBoolean('isLoginSkipped', inputs.isLoginSkipped);
-    checkIfIsBoolean('isServerConfigurationSkipped', inputs.isServerConfigurationSkipped);
 
     lifetime.on(startScreenViewModel, 'loadDemoConfiguration', () => this.underMask(this.loadDemo));
     lifetime.on(startScreenViewModel, 'loadRemoteConfiguration', (_event, userInfoModel) =>
@@ -279,14 +277,11 @@ export class ConfigurationController {
     this.showError(message, screen);
   }
 
-  /** Only an address can be wrong when nobody answers; a password or a configuration cannot. */
   private explain({ errorCode, isUnanswered }: ConfigurationServiceError, step: Step): string {
     const { getErrorMessage } = this.inputs.errorCodeTranslator;
+    const code = isUnanswered ? errorCodes.serverCommunication : errorCode;
     try {
-      return getErrorMessage(
-        isUnanswered && step !== 'startscreen' ? errorCodes.serverCommunication : errorCode,
-        step,
-      );
+      return getErrorMessage(code, step);
     } catch {
       return getErrorMessage(errorCodes.serverCommunication, step);
     }

@@ -157,7 +157,7 @@ export async function createStartUp<Api>({
   const configurationStore = new ConfigurationStore(localStorage);
   const configurationServiceClient = createConfigurationServiceClient({
     restClient,
-    storages: { localStorage: asyncStorage, secureStorage },
+    storages: { asyncStorage, secureStorage },
     configurationStore,
     networkConnectionStatusProvider,
     dialogController,

@@ -18,7 +18,7 @@ export interface TextStorage {
 
 /** Where the copy lies: the hash of the password in the device's key store, the rest in the page's storage. */
 export interface CopyStorages {
-  readonly localStorage: TextStorage;
+  readonly asyncStorage: TextStorage;
   readonly secureStorage: TextStorage;
 }
 
@@ -55,12 +55,12 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
         'IllegalState: Server communication error',
       );
     }
-    const { localStorage } = this.storages;
+    const { asyncStorage } = this.storages;
     const serviceUri = userInfoModel.getServiceUri()!;
-    if ((await localStorage.getItem(serviceUriKey)) !== serviceUri) {
-      await localStorage.removeItem(serviceUriKey);
+    if ((await asyncStorage.getItem(serviceUriKey)) !== serviceUri) {
+      await asyncStorage.removeItem(serviceUriKey);
       await this.forgetUser();
-      await localStorage.setItem(serviceUriKey, serviceUri);
+      await asyncStorage.setItem(serviceUriKey, serviceUri);
     }
     return answer;
   };
@@ -70,7 +70,7 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
     const username = userInfoModel.getUsername()!;
     const hash = await hashPassword(password, username);
     await Promise.all([
-      this.storages.localStorage.setItem(usernameKey, username),
+      this.storages.asyncStorage.setItem(usernameKey, username),
       this.storages.secureStorage.setItem(passwordKey, hash),
     ]);
     return token;
@@ -89,7 +89,7 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
       userInfoModel,
       configurationListEntry,
     );
-    const { localStorage, secureStorage } = this.storages;
+    const { asyncStorage, secureStorage } = this.storages;
     const hash = await secureStorage.getItem(passwordKey);
     if (!hash) throw missing(passwordKey);
     const metadata: ListEntryRecord[] = [
@@ -97,8 +97,8 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
     ];
     const cipherText = await encryptText(JSON.stringify(configuration), hash);
     await Promise.all([
-      localStorage.setItem(configurationKey, cipherText),
-      localStorage.setItem(metadataKey, JSON.stringify(metadata)),
+      asyncStorage.setItem(configurationKey, cipherText),
+      asyncStorage.setItem(metadataKey, JSON.stringify(metadata)),
     ]);
     return configuration;
   };
@@ -109,9 +109,9 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
   };
 
   private async forgetUser(): Promise<void> {
-    const { localStorage, secureStorage } = this.storages;
+    const { asyncStorage, secureStorage } = this.storages;
     const keys = [usernameKey, metadataKey, configurationKey];
-    await Promise.all(keys.map((key) => localStorage.removeItem(key)));
+    await Promise.all(keys.map((key) => asyncStorage.removeItem(key)));
     await secureStorage.removeItem(passwordKey);
   }
 }
@@ -126,7 +126,7 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
   ) {}
 
   readonly probateService = async (userInfoModel: SimpleUserInfoModel): Promise<true> => {
-    const serviceUri = await this.storages.localStorage.getItem(serviceUriKey);
+    const serviceUri = await this.storages.asyncStorage.getItem(serviceUriKey);
     if (serviceUri && serviceUri === userInfoModel.getServiceUri()) return true;
     throw new ConfigurationServiceError(
       errorCodes.noOfflineConfigurationForService,
@@ -161,7 +161,7 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
       ({ id, name }) => id === configurationListEntry.getId() && name === configurationListEntry.getName(),
     );
     if (!isKept) throw notForUser();
-    const cipherText = await this.storages.localStorage.getItem(configurationKey);
+    const cipherText = await this.storages.asyncStorage.getItem(configurationKey);
     if (!cipherText) throw missing(configurationKey);
     const hash = await this.storages.secureStorage.getItem(passwordKey);
     if (!hash) throw missing(passwordKey);
@@ -179,7 +179,7 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
   }
 
   private async readMetadata(): Promise<ListEntryRecord[]> {
-    return JSON.parse((await this.storages.localStorage.getItem(metadataKey)) ?? '[]');
+    return JSON.parse((await this.storages.asyncStorage.getItem(metadataKey)) ?? '[]');
   }
 
   /** The document is another user's when somebody signed in after its download and loaded nothing. */

@@ -1,4 +1,3 @@
-import { checkIfIsBoolean } from '../kernel/checks';
 import type { Translator } from '../kernel/contracts';
 import { observableWithDefault } from '../view/kit';
 import { errorLineTemplate, logoTemplate, StartUpScreenViewModel } from './screen';
@@ -64,7 +63,6 @@ export class SignInScreenViewModel extends StartUpScreenViewModel<SignInScreenEv
     i18n: Translator,
     readonly isServerConfigurationSkipped: boolean,
   ) {
-    checkIfIsBoolean('isServerConfigurationSkipped', isServerConfigurationSkipped);
     super();
     const translate = (key: string) => i18n.getTranslation('Bootstrap.Mobile.SignInScreen', key);
     this.signInText = translate('Sign in');
