@@ -1,0 +1,61 @@
+import type { CrsBase, LatLng, Wgs84Box } from '../geo';
+import type { Listenable } from '../kernel/contracts';
+import type { ScreenPoint } from './map-adapter';
+
+/** Where the map shall look. */
+export interface CameraTarget {
+  readonly center: LatLng;
+  /** Metres; counts where there is no box. */
+  readonly height: number;
+  /** What must fit into the view. */
+  readonly box?: Wgs84Box | undefined;
+  /** Milliseconds that the way to the box takes. */
+  readonly animationTime: number;
+}
+
+export type PointerEventType = 'click' | 'dblclick' | 'contextmenu' | 'mousemove';
+
+export interface MapWidgetEvents {
+  /** The user has moved the map; moves that `moveCamera` asked for are not told. */
+  moved: undefined;
+  pointer: { readonly type: PointerEventType; readonly position: LatLng };
+  keypress: KeyboardEvent;
+  focus: unknown;
+  blur: unknown;
+}
+
+/** Told while a layer fetches what it shows. */
+export interface LayerLoadListener {
+  onLoading(): void;
+  onLoad(): void;
+}
+
+/** The side of the map that draws. The engine decides what is drawn; only this side knows the widget. */
+export interface MapWidget<L> extends Listenable<MapWidgetEvents> {
+  /** Puts a new map into the place of the last one, without layers. When that fails, the last one stays. */
+  prepare(crs: CrsBase): void;
+  /** Done when the map stands there. On a new map it is called in the same step, so that no map is without a view. */
+  moveCamera(target: CameraTarget): Promise<void>;
+  zoomBy(levels: number): void;
+
+  /** Metres above the ground. */
+  getHeight(): number;
+  /** The denominator: 25000 for 1:25000. */
+  getScale(): number;
+  getSize(): ScreenPoint;
+  getCenter(): LatLng;
+  getBounds(): Wgs84Box;
+  toLatLng(point: ScreenPoint): LatLng;
+  toScreenPoint(position: LatLng): ScreenPoint;
+
+  addLayer(layer: L, listener?: LayerLoadListener): void;
+  removeLayer(layer: L): void;
+  /** Higher ones cover lower ones. */
+  setLayerPriority(layer: L, priority: number): void;
+  /** Makes all layers fetch their images anew, past every cache. */
+  reload(): void;
+
+  getZoom(): number;
+  getZoomLevels(): readonly [lowest: number, highest: number];
+  setZoomLevels(levels: readonly [lowest: number, highest: number]): void;
+}
