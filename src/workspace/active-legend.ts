@@ -135,7 +135,7 @@ export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
         ? this.createGroupBuilder(member)
         : this.createEntryBuilder(member);
       const copy: LegendMember = await builder.getModel();
-      // Out of its group, the only member would have no neighbour to come back to.
+      // Inside a group a place is named by a neighbour, which nothing is to itself.
       if (groups.length > 0 && target === index) await replace(modifier, member, copy);
       else await move(modifier, place, copy, target);
       this.copies.set(member, copy);

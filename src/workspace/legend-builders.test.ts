@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { isLegendGroup, type LegendMember, type LegendModelBase } from '../model/legends';
 import type { LegendAction, LegendPlacement } from './legend-builders';
 import { createLegendBuilder, legendOf, memberOf, type Outline, outlinesOf } from './legend-fixture';
+import type { LegendEntryGroupModel } from './legend-models';
 
 const nested: Outline[] = ['A', ['G1', 'B', ['G2', 'K']]];
 
@@ -30,6 +31,8 @@ const replacedG1 = [
 describe('a legend builder', () => {
   it('copies the groups around a change and keeps every other member', async () => {
     const legend = await legendOf(...nested);
+    const before = await byName(await legend.getLegendEntries());
+    (before.G1 as LegendEntryGroupModel).setExpanded(false);
     const builder = createLegendBuilder(legend);
     const action = await builder.insertLegendEntry(memberOf('X'), 'K');
     expect(await summaryOf(action)).toEqual(['insert', 'X', 2, replacedG1]);
@@ -37,10 +40,10 @@ describe('a legend builder', () => {
     const edited = await builder.getModel();
     expect(await outlineOfLegend(edited)).toEqual(['A', ['G1', 'B', ['G2', 'X', 'K']]]);
     expect(await outlineOfLegend(legend)).toEqual(nested);
-    const before = await byName(await legend.getLegendEntries());
     const after = await byName(await edited.getLegendEntries());
     for (const name of ['A', 'B', 'K']) expect(after[name], name).toBe(before[name]);
     for (const name of ['G1', 'G2']) expect(after[name]?.getId(), name).not.toBe(before[name]?.getId());
+    expect(await (after.G1 as LegendEntryGroupModel).isExpanded()).toBe(false);
     const [removed, inserted] = action.groupActions ?? [];
     expect(removed?.args.legendEntry).toBe(before.G1);
     expect(inserted?.args.legendEntry).toBe(after.G1);

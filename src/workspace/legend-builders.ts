@@ -82,15 +82,20 @@ export class LegendEntryGroupModelBuilder {
 
 function indexIn(members: readonly LegendMember[], placement: LegendPlacement): number {
   if (typeof placement === 'number') return placement;
-  if (!isObject(placement) && typeof placement !== 'string') return refusePlacement();
-  if (isObject(placement) && !hasMethod(placement, 'getId')) {
-    return refuse("Legend entry doesn't have getId method");
+  if (typeof placement !== 'string') {
+    if (!isObject(placement)) return refusePlacement();
+    if (!hasMethod(placement, 'getId')) return refuse("Legend entry doesn't have getId method");
+    const index = members.indexOf(placement);
+    if (index !== -1) return index;
   }
-  const own = members.indexOf(placement as LegendMember);
   const id = typeof placement === 'string' ? placement : placement.getId();
-  const index = own === -1 ? members.findIndex((member) => member.getId() === id) : own;
+  const index = members.findIndex((member) => member.getId() === id);
   return index === -1 ? refuse('Invalid value provided for legendEntry') : index;
 }
+
+export type LegendEntryGroupModelBuilderFactory = (
+  model: LegendEntryGroupModelBase,
+) => LegendEntryGroupModelBuilder;
 
 interface MemberChange {
   readonly action: 'insert' | 'remove';
@@ -233,10 +238,6 @@ async function placeOf(members: readonly LegendMember[], placement: LegendPlacem
   if (typeof placement !== 'string' && !hasMethod(placement, 'getId')) return refusePlacement();
   return (await findMember(members, placement)) ?? refusePlacement();
 }
-
-export type LegendEntryGroupModelBuilderFactory = (
-  model: LegendEntryGroupModelBase,
-) => LegendEntryGroupModelBuilder;
 
 const legendEdits = ['insertLegendEntry', 'insertLegendEntryAfter', 'removeLegendEntry'] as const;
 

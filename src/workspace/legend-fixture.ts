@@ -2,7 +2,11 @@ import { PlainAssetModelManager } from '../kernel/model-manager';
 import { createModelFactories } from '../model/categories';
 import { isLegendGroup, type LegendMember, type LegendModelBase } from '../model/legends';
 import { ActiveLegendHandle } from './active-legend';
-import { LegendEntryGroupModelBuilder, LegendModelBuilder } from './legend-builders';
+import {
+  LegendEntryGroupModelBuilder,
+  type LegendEntryGroupModelBuilderFactory,
+  LegendModelBuilder,
+} from './legend-builders';
 import { LegendEntryModelBuilder } from './legend-entry-builder';
 
 /** A layer by its name, which is its id too, or a group: its name followed by its members. */
@@ -37,7 +41,7 @@ export async function outlineOf(member: LegendMember): Promise<Outline> {
 export const outlinesOf = (members: readonly LegendMember[]): Promise<Outline[]> =>
   Promise.all(members.map(outlineOf));
 
-const createGroupBuilder = (group: ConstructorParameters<typeof LegendEntryGroupModelBuilder>[0]) =>
+const createGroupBuilder: LegendEntryGroupModelBuilderFactory = (group) =>
   new LegendEntryGroupModelBuilder(group);
 
 export const createLegendBuilder = (legend: LegendModelBase): LegendModelBuilder =>

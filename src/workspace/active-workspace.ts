@@ -1,0 +1,126 @@
+import { hasMethod, isObject } from '../kernel/checks';
+import type { ActiveModelHandleLike } from '../kernel/contracts';
+import type { ModelProvider } from '../kernel/model-manager';
+import { ownMember } from '../kernel/objects';
+import { createDeferred } from '../kernel/promises';
+import type { CameraPositionModelBase } from '../model/camera-positions';
+import { flattenLegendEntries, type LegendModelBase } from '../model/legends';
+import type { WorkspaceModel } from '../model/workspaces';
+import type { ActiveCameraPositionHandle } from './active-camera';
+import type { ActiveLegendHandle } from './active-legend';
+import { AnnouncingSource } from './announcing';
+import type { MapCompositionChangeController } from './map-composition-change';
+
+/** The handles of one kind by their names; a workspace names the model for each. */
+export type HandleMap<H> = Readonly<Record<string, H>>;
+
+interface Loadable<M> {
+  loadModel(model: M): unknown;
+}
+
+/** What holds a search. The model is the one of the category "search". */
+export type SearchHandle = Loadable<never>;
+
+const checkThat = (name: string, value: unknown, rule: string): void => {
+  if (value === null) throw new Error(`ArgumentNull: ${name} is null.`);
+  if (!isObject(value)) throw new Error(`InvalidArgument: ${rule}`);
+};
+
+/** Holds the running workspace and loads what is active in it into the handles of the same names. */
+export class ActiveWorkspaceHandle extends AnnouncingSource<{
+  workspaceChanged: { readonly model: WorkspaceModel };
+}> {
+  private readonly firstLoad = createDeferred();
+  private workspace: WorkspaceModel | undefined;
+
+  constructor(
+    private readonly activeLegendHandles: HandleMap<ActiveLegendHandle>,
+    private readonly activeCameraPositionHandles: HandleMap<ActiveCameraPositionHandle>,
+    private readonly activeSearchHandles: HandleMap<SearchHandle>,
+    private readonly modelManager: ModelProvider,
+    private readonly mapCompositionChangeController: Pick<MapCompositionChangeController, 'wrap'>,
+    private readonly activeElevationHandles?: HandleMap<ActiveModelHandleLike<unknown>>,
+    private readonly activeModelHandles?: HandleMap<ActiveModelHandleLike<unknown>>,
+  ) {
+    super('ActiveWorkspaceHandle');
+    const collaborators = {
+      activeLegendHandles,
+      activeCameraPositionHandles,
+      modelManager,
+      mapCompositionChangeController,
+    };
+    for (const [name, value] of Object.entries(collaborators)) {
+      checkThat(name, value, `${name} is not an object`);
+    }
+  }
+
+  /** Done when the map has been drawn with the whole workspace. */
+  readonly setWorkspace = (workspaceModel: WorkspaceModel): Promise<void> => {
+    checkThat('workspaceModel', workspaceModel, 'Invalid workspaceModel provided.');
+    this.workspace = workspaceModel;
+    this.firstLoad.resolve();
+    return this.load(workspaceModel);
+  };
+
+  readonly getWorkspace = async (): Promise<WorkspaceModel> => {
+    await this.firstLoad.promise;
+    return this.workspace!;
+  };
+
+  readonly getActiveLegendHandles = async () => this.activeLegendHandles;
+  readonly getActiveCameraPositionHandles = async () => this.activeCameraPositionHandles;
+  readonly getActiveSearchHandles = async () => this.activeSearchHandles;
+  readonly getActiveElevationHandles = async () => this.activeElevationHandles;
+  readonly getActiveModelHandles = async () => this.activeModelHandles;
+
+  private async load(model: WorkspaceModel): Promise<void> {
+    this.logger.debug('setWorkspace [START]');
+    await this.mapCompositionChangeController.wrap(() => this.loadActiveModels(model));
+    this.announce('workspaceChanged', { model });
+    this.logger.debug('setWorkspace [STOP]');
+  }
+
+  /** Loads nothing before all is there: a workspace that cannot be had leaves the handles as they are. */
+  private async loadActiveModels(workspace: WorkspaceModel): Promise<void> {
+    const loads = await Promise.all([
+      prepareLoads(getLegends(workspace), this.activeLegendHandles),
+      prepareLoads(
+        workspace.getActiveCameraPositions() as Promise<Record<string, CameraPositionModelBase>>,
+        this.activeCameraPositionHandles,
+      ),
+      prepareLoads(this.getSearches(workspace), this.activeSearchHandles),
+      prepareLoads(workspace.getActiveElevations(), this.activeElevationHandles),
+      prepareLoads(workspace.getActiveModels(), this.activeModelHandles),
+    ]);
+    await Promise.all(loads.flat().map((load) => load()));
+  }
+
+  private async getSearches(workspace: WorkspaceModel): Promise<Record<string, unknown>> {
+    const searches = Object.entries(await workspace.getActiveSearches()).map(async ([name, searchables]) => [
+      name,
+      await this.modelManager.getModel('search', searchables),
+    ]);
+    return Object.fromEntries(await Promise.all(searches));
+  }
+}
+
+/** The active legends. Their members are made here already: a legend that lacks one fails now, not on the map. */
+async function getLegends(workspace: WorkspaceModel): Promise<Record<string, LegendModelBase>> {
+  const legends = await workspace.getActiveLegends();
+  const members = Object.values(legends).map(async (legend) =>
+    flattenLegendEntries(await legend.getLegendEntries()),
+  );
+  await Promise.all(members);
+  return legends;
+}
+
+async function prepareLoads<M>(
+  models: Promise<Record<string, M>>,
+  handles: HandleMap<Loadable<M>> | undefined,
+): Promise<(() => unknown)[]> {
+  return Object.entries(await models).map(([name, model]) => {
+    const handle = ownMember(handles, name);
+    if (!hasMethod(handle, 'loadModel')) throw new Error(`The workspace has no active handle "${name}"`);
+    return () => handle.loadModel(model);
+  });
+}

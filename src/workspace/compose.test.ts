@@ -1,0 +1,97 @@
+import { describe, expect, it, vi } from 'vitest';
+import { createModels } from '../model/models';
+import { sampleConfiguration } from '../model/sample';
+import type { Sample } from '../model/sample/document';
+import { createWorkspace } from './compose';
+import { MapCompositionChangeController } from './map-composition-change';
+
+const plainModels = { create: (asset: object) => ({ asset }) };
+
+function openSample(changes: Partial<Sample>) {
+  const document = { ...sampleConfiguration('https://maps.example'), ...changes };
+  const models = createModels({
+    assetsProvider: [() => document],
+    extendedModelMangerConfigProperties: { searchable: plainModels, search: plainModels },
+  });
+  const services = {
+    capabilitiesDetectorFactory: { create: vi.fn() },
+    hereCapabilitiesDetector: { verifyIfLayerIsInDarkMode: vi.fn() },
+  } as never;
+  const events: string[] = [];
+  const record = (event: string): number => events.push(event);
+  const activeSearchHandleMain = {
+    loadModel: vi.fn((_search: { readonly asset: readonly unknown[] }) => record('search')),
+  };
+  const workspace = createWorkspace({ models, services, activeSearchHandleMain });
+  workspace.activeLegendHandleMain.on('legendChanged', record);
+  workspace.activeCameraPositionHandleMain.on('cameraPositionChanged', record);
+  workspace.activeWorkspaceHandleMain.on('workspaceChanged', record);
+  workspace.mapCompositionChangeController.on('mapCompositionChangeBegin', record);
+  workspace.mapCompositionChangeController.on('mapCompositionChangeEnd', record);
+  return { ...workspace, activeSearchHandleMain, events };
+}
+
+describe('a configuration load', () => {
+  it('opens the starting workspace in one change of the map', async () => {
+    const context = openSample({ startingWorkspaceId: 'harbour' });
+    const { webgisApplication, activeLegendHandleMain, activeSearchHandleMain, events } = context;
+    expect(() => webgisApplication.getReadyPromise()).toThrow('No ready promise pending yet.');
+    webgisApplication.run();
+    const workspaces = await webgisApplication.getWorkspaces();
+    expect(workspaces.map((workspace) => workspace.getId())).toEqual(['world', 'harbour']);
+    expect(webgisApplication.getAppName()).toBe('Harbour inspection');
+    expect(events).toEqual([
+      'mapCompositionChangeBegin',
+      'search',
+      'legendChanged',
+      'cameraPositionChanged',
+      'mapCompositionChangeEnd',
+      'workspaceChanged',
+    ]);
+    expect(await activeLegendHandleMain.getFlattenedLegendEntries()).toHaveLength(14);
+    const [search] = activeSearchHandleMain.loadModel.mock.calls[0]!;
+    expect(await Promise.all(search.asset)).toMatchObject([
+      { asset: { id: 'hydrants' } },
+      { asset: { id: 'stored-hydrants' } },
+    ]);
+    expect((await context.currentCrsProvider.getCurrentDisplayCrs()).getCode()).toBe('EPSG:3857');
+  });
+
+  const broken = { id: 'world', name: 'World', entries: ['no entry'] } as never;
+  it.each<[what: string, changes: Partial<Sample>, message: string]>([
+    ['legend', { legends: [] }, 'Asset with provided id was not found (world).'],
+    ['member of its legend', { legends: [broken] }, 'Unknown asset type: legendEntry'],
+    ['camera position', { cameraPositions: [] }, 'Asset with provided id was not found (europe).'],
+  ])('fails when the workspace lacks a %s, and leaves nothing half open', async (_what, changes, message) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { webgisApplication, mapCompositionChangeController, events } = openSample(changes);
+    webgisApplication.run();
+    await expect(webgisApplication.getReadyPromise()).rejects.toThrow(message);
+    expect(events).toEqual(['mapCompositionChangeBegin', 'mapCompositionChangeEnd']);
+    expect(mapCompositionChangeController.isChanging()).toBe(false);
+  });
+});
+
+describe('a change of the map composition', () => {
+  it('lasts until the last of the overlapping ones is closed', async () => {
+    const controller = new MapCompositionChangeController();
+    const states: [string, boolean][] = [];
+    const record = (event: string): number => states.push([event.slice(20), controller.isChanging()]);
+    controller.on('mapCompositionChangeBegin', record);
+    controller.on('mapCompositionChangeEnd', record);
+    let finish = (): void => {};
+    const long = controller.wrap(() => new Promise<void>((resolve) => (finish = resolve)));
+    await expect(controller.wrap(() => [Promise.reject(new Error('no legend'))])).rejects.toThrow(
+      'no legend',
+    );
+    finish();
+    await long;
+    expect(states).toEqual([
+      ['Begin', false],
+      ['Begin', false],
+      ['End', true],
+      ['End', false],
+    ]);
+    expect(() => controller.wrap(5 as never)).toThrow('InvalidArgument: Invalid changesBatch provided');
+  });
+});
