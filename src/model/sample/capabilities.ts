@@ -156,7 +156,7 @@ export const layersMetadata: Sample['layersMetadata'] = [
     name: 'world',
     crs: mapCrses,
     layers: [
-      { title: 'Land', name: 'land' },
+      { title: 'Land', name: 'land', isQueryable: true },
       { title: 'Borders', name: 'borders' },
       { title: 'Places', name: 'places', isQueryable: true },
     ],

@@ -9,6 +9,7 @@ export const placeMetadata: ReadOnlyMetadata = {
     name: { type: 'text', title: 'Name', index: 1 },
     country: { type: 'text', title: 'Country', index: 2 },
     population: { type: 'number', title: 'Inhabitants', index: 3, numberOfDecimalPlaces: 0 },
+    capital: { type: 'boolean', title: 'Capital', index: 4, falseValue: 'no', trueValue: 'yes' },
   },
 };
 
