@@ -1,0 +1,117 @@
+import './side-bar.css';
+import { filter, fromEvent, merge, Observable } from 'rxjs';
+import { ModeController } from '../interaction/mode-controllers';
+import { ModeStreamOrchestrator } from '../interaction/mode-streams';
+import type { SubmodeController } from '../interaction/modes';
+import { pageElement } from '../interaction/page-element';
+import { checkIfIsArray } from '../kernel/checks';
+import { Lifetime } from '../kernel/lifetime';
+import { type Gesture, type GestureHandler, onGesture } from '../view/gestures';
+import { ko } from '../view/kit';
+import { createMask } from '../view/mask';
+import type { View } from '../view/plugins';
+import { WebgisBindingPlugin } from '../view/templates';
+
+const sideBarTemplate = `
+<div class="sidebar_outer" role="dialog" aria-modal="true" aria-label="Menu" tabindex="-1" data-bind="css: { shown: isShown }">
+  <div class="sideBarHeading">
+    <div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+    <button type="button" class="hideSidebar plain-button icon-button" aria-label="Close"><span class="icon-reject"></span></button>
+  </div>
+  <div class="sidebar_content" data-bind="foreach: plugins">
+    <div class="sideBarGroupPlugin" data-bind="webgisPlugin: $data"></div>
+  </div>
+</div>`;
+
+/** The menu at the left edge: views, one under the other. While it is open, keys reach nothing that it covers. */
+export class SideBar extends WebgisBindingPlugin {
+  readonly isShown = ko.observable(false);
+  readonly plugins: ko.ObservableArray<View>;
+
+  constructor(
+    plugins: readonly View[],
+    private readonly element: HTMLElement,
+    private readonly opener: HTMLElement,
+  ) {
+    checkIfIsArray('plugins', plugins);
+    super();
+    this.plugins = ko.observableArray([...plugins]);
+    this.__addTemplateToElement(sideBarTemplate, element);
+    ko.applyBindings(this, element);
+  }
+
+  readonly add = (plugin: View): void => {
+    this.plugins.push(plugin);
+  };
+
+  readonly show = (): void => {
+    this.isShown(true);
+    this.setCovered(true);
+    this.element.querySelector<HTMLElement>('.sidebar_outer')?.focus({ preventScroll: true });
+  };
+
+  readonly hide = (): void => {
+    const hadFocus = this.element.contains(document.activeElement);
+    this.isShown(false);
+    this.setCovered(false);
+    if (hadFocus) this.opener.focus({ preventScroll: true });
+  };
+
+  private setCovered(isCovered: boolean): void {
+    const others = this.element.parentElement?.querySelectorAll<HTMLElement>(
+      ':scope > :not(#sidebar, #sidebarMask, .skipReload)',
+    );
+    for (const other of others ?? []) other.inert = isCovered;
+  }
+}
+
+export interface SideBarInputs {
+  readonly mapModeController: Pick<SubmodeController, 'setMode'>;
+  /** From top to bottom. */
+  readonly sideBarPlugins: readonly View[];
+  readonly lifetime: Lifetime;
+}
+
+/** Puts the side bar into the page. Its mode opens it; whoever wires the modes lets `sideBarCloseStream` end that. */
+export function createSideBar({ mapModeController, sideBarPlugins, lifetime }: SideBarInputs) {
+  const sideBarElement = pageElement('sidebar');
+  const maskElement = pageElement('sidebarMask');
+  const openButton = pageElement('sideBarButton');
+
+  const sideBar = new SideBar(
+    sideBarPlugins,
+    sideBarElement,
+    openButton.querySelector('button') ?? openButton,
+  );
+  const mask = createMask();
+  mask.render(maskElement);
+
+  ModeStreamOrchestrator(
+    mapModeController,
+    'sideBar',
+    [fromEvent(openButton, 'click'), fromGesture(pageElement('sideBarSwipeOverlay'), 'swiperight')],
+    lifetime,
+  );
+  const sideBarCloseStream = merge(
+    fromEvent(maskElement, 'click'),
+    fromEvent(sideBarElement.querySelectorAll('.hideSidebar'), 'click'),
+    fromEvent<KeyboardEvent>(sideBarElement, 'keydown').pipe(filter(({ key }) => key === 'Escape')),
+    fromGesture(maskElement, 'swipeleft'),
+    fromGesture(sideBarElement, 'swipeleft'),
+    // A screen that opens over the map, as after signing out, takes the focus with it.
+    fromEvent<FocusEvent>(sideBarElement, 'focusout').pipe(
+      filter(({ relatedTarget }) => sideBar.isShown() && isOutside(sideBarElement, relatedTarget)),
+    ),
+  );
+  return { sideBar, sideBarModeController: new ModeController([sideBar, mask]), sideBarCloseStream };
+}
+
+const isOutside = (element: Element, target: EventTarget | null): boolean =>
+  target instanceof Node && !element.contains(target);
+
+const fromGesture = (element: HTMLElement, gesture: Gesture): Observable<Parameters<GestureHandler>[0]> =>
+  new Observable((subscriber) => {
+    const lifetime = new Lifetime();
+    onGesture(element, gesture, (event) => subscriber.next(event), lifetime);
+    return () => lifetime.end();
+  });
