@@ -1,0 +1,131 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { mapCrs } from '../geo/crs-fixture';
+import type { PlainObject } from '../kernel/checks';
+import type { LegendEntryModelBase } from '../model/legends';
+import { createModels } from '../model/models';
+import { ClusterPropertiesFactory } from './cluster-properties';
+import type { CrsAwareCluster } from './clusters';
+import { LegendClusterer } from './legend-clusterer';
+import { type LayerSketch, legendEntryAsset } from './map-fixture';
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+const { modelManager } = createModels({ assetsProvider: [() => ({})] });
+const getEntry = (sketch: LayerSketch) =>
+  modelManager.getModel('legendEntry', legendEntryAsset(sketch)) as Promise<LegendEntryModelBase>;
+const getEntries = (...sketches: LayerSketch[]) => Promise.all(sketches.map(getEntry));
+
+function createClusterer(crsCode = 'EPSG:3857') {
+  const detector = {
+    getServiceMetadata: vi.fn(async (): Promise<PlainObject> => ({})),
+    verifyIfLayerSupportsCrs: vi.fn(async (_service: unknown, _fsd: PlainObject): Promise<boolean> => true),
+  };
+  const clusterPropertiesFactory = new ClusterPropertiesFactory();
+  const capabilitiesDetectorFactory = { create: () => detector };
+  const inputs = { modelManager, clusterPropertiesFactory, capabilitiesDetectorFactory };
+  return { detector, clusterer: new LegendClusterer(mapCrs(crsCode), inputs) };
+}
+
+const idsOf = (clusters: readonly CrsAwareCluster[]) =>
+  clusters.map((cluster) => cluster.getLegendEntryIds().join(''));
+
+it.each<[a: Partial<LayerSketch>, b: Partial<LayerSketch>, together: boolean]>([
+  [{}, {}, true],
+  [{ opacity: 0.5 }, { opacity: 0.505 }, true],
+  [{ opacity: 0.5 }, { opacity: 0.51 }, false],
+  [{}, { visible: false }, false],
+  [{ heightBounds: { upperBound: 5 } }, { heightBounds: { upperBound: 5 } }, true],
+  [{ heightBounds: { upperBound: 5 } }, {}, false],
+  [{}, { scaleBoundsEntries: { entries: [{ lowerBound: 1 }] } }, false],
+  [
+    { scaleBoundsEntries: { entries: [{ lowerBound: 1, upperBound: 2 }] } },
+    { scaleBoundsEntries: { entries: [{ lowerBound: 1 }] } },
+    false,
+  ],
+  [{}, { style: { display: 'pins' } }, false],
+  [{ service: 'wms-1' }, { service: 'wms-2' }, false],
+  ...['osm', 'here', 'simpleImageFile', 'wfs'].map((service): [LayerSketch, LayerSketch, boolean] => [
+    { id: 'a', service },
+    { id: 'b', service },
+    false,
+  ]),
+])('entries that follow each other share a layer or not: %o and %o', async (a, b, together) => {
+  const entries = await getEntries({ id: 'a', ...a }, { id: 'b', ...b });
+  const clusters = await createClusterer().clusterer.calculateClusters(entries);
+  expect(idsOf(clusters)).toEqual(together ? ['ab'] : ['a', 'b']);
+});
+
+it('refuses two services that share an id', async () => {
+  const [first, second] = ['a', 'b'].map((id) => legendEntryAsset({ id }));
+  const { service } = (second!.dataset as { sources: { service: PlainObject }[] }).sources[0]!;
+  service.url = 'https://elsewhere.example';
+  const entries = await Promise.all(
+    [first!, second!].map((asset) => modelManager.getModel('legendEntry', asset)),
+  );
+  await expect(
+    createClusterer().clusterer.calculateClusters(entries as LegendEntryModelBase[]),
+  ).rejects.toThrow('SystemException: services are different but have the same ID');
+});
+
+describe('a changed legend', () => {
+  it('keeps every cluster whose entries still stand together', async () => {
+    const { clusterer } = createClusterer();
+    const [a, b, c, d, e, x] = await getEntries(
+      { id: 'a' },
+      { id: 'b' },
+      { id: 'c', opacity: 0.5 },
+      { id: 'd' },
+      { id: 'e' },
+      { id: 'x' },
+    );
+    const former = await clusterer.calculateClusters([a!, b!, c!, d!, e!]);
+    expect(idsOf(former)).toEqual(['ab', 'c', 'de']);
+    // x comes between two clusters, and d leaves its own.
+    const changed = await clusterer.calculateClusters([a!, b!, x!, c!, e!], former);
+    expect(idsOf(changed)).toEqual(['ab', 'x', 'c', 'e']);
+    expect(changed[0]).toBe(former[0]);
+    expect(changed[2]).toBe(former[1]);
+    // Within a cluster, a new entry joins it.
+    expect(idsOf(await clusterer.calculateClusters([a!, x!, b!], former))).toEqual(['axb']);
+  });
+});
+
+describe('a layer in a coordinate system', () => {
+  const factsOf = async (crsCode: string, ...sketches: LayerSketch[]) => {
+    const { detector, clusterer } = createClusterer(crsCode);
+    detector.verifyIfLayerSupportsCrs.mockImplementation(async (_service, fsd) => fsd.layerName !== 'lost');
+    detector.getServiceMetadata.mockRejectedValue(new Error('out of order'));
+    const clusters = await clusterer.calculateClusters(await getEntries(...sketches));
+    const facts = clusters.map(({ supportsCrs, error }) => [supportsCrs, error]);
+    return { facts, questions: detector.getServiceMetadata.mock.calls.length };
+  };
+
+  it('is supported or not layer by layer, and fails with its service, which is asked once', async () => {
+    const { facts, questions } = await factsOf(
+      'EPSG:4326',
+      { id: 'found' },
+      { id: 'lost' },
+      { id: 'other', opacity: 0.5 },
+    );
+    expect(facts).toEqual([
+      [true, true],
+      [false, true],
+      [true, true],
+    ]);
+    expect(questions).toBe(1);
+  });
+
+  it.each<[service: string, crsCode: string, supportsCrs: boolean]>([
+    ['osm', 'EPSG:3857', true],
+    ['osm', 'EPSG:4326', false],
+    ['bingMaps', 'EPSG:4326', false],
+    ['herePlaces', 'EPSG:4326', true],
+  ])('of the service %s in %s needs no question', async (service, crsCode, supportsCrs) => {
+    const { facts, questions } = await factsOf(crsCode, { id: 'a', service });
+    expect(facts).toEqual([[supportsCrs, false]]);
+    expect(questions).toBe(0);
+  });
+});

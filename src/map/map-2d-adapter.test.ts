@@ -1,0 +1,389 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { createDeferred } from '../kernel/promises';
+import type { DisplayStateChange, NoDisplayReason } from './map-adapter';
+import { createMap, createTextLayer, type LayerSketch, type MapSetting } from './map-fixture';
+
+afterEach(() => vi.restoreAllMocks());
+
+const base: LayerSketch = { id: 'base', service: 'osm' };
+const land: LayerSketch = { id: 'land' };
+const borders: LayerSketch = { id: 'borders' };
+const places: LayerSketch = { id: 'places' };
+const world = [base, land, borders, places];
+
+type OpenMap = Awaited<ReturnType<typeof createMap>>;
+
+async function openMap(setting: Partial<MapSetting> = {}): Promise<OpenMap> {
+  const map = await createMap({ entries: world, ...setting });
+  await map.open();
+  return map;
+}
+
+/** Lets everything that is under way come to its end. */
+const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+const reasonOf = async ({ adapter, find }: OpenMap, id: string) => adapter.getNoDisplayReason(await find(id));
+
+describe('a workspace that is opened', () => {
+  it('is drawn once, in legend order, entries of one service in one layer', async () => {
+    const map = await createMap({ entries: world });
+    const changes: DisplayStateChange[] = [];
+    map.adapter.on('legendentriesdisplaychanged', (_event, change) => changes.push(change));
+    await map.open();
+    expect(map.widget.prepare).toHaveBeenCalledOnce();
+    expect(map.widget.targets).toEqual([{ center: [50, 15], height: 1000, animationTime: 800 }]);
+    expect(map.widget.getLayers()).toEqual(['base', 'land+borders+places']);
+    expect(changes.at(-1)).toEqual({
+      legendEntryIds: ['land', 'borders', 'places'],
+      displayed: true,
+      noDisplayReason: undefined,
+    });
+    expect(map.adapter.getLastBroadcastedDisplayStateChange()).toEqual(changes.at(-1));
+  });
+
+  it('is drawn once for changes that overlap, where the last of them looks', async () => {
+    const map = await createMap({ entries: world });
+    await map.mapCompositionChangeController.wrap(async () => {
+      await map.open();
+      map.camera.loadModel(await map.getCamera({ height: 5000 }));
+    });
+    expect(map.widget.targets.map(({ height }) => height)).toEqual([5000]);
+  });
+
+  it('keeps the layers of the last one that look the same', async () => {
+    const createLayer = vi.fn(createTextLayer);
+    const map = await openMap({ layerCreators: [[{}, createLayer]] });
+    await map.open([base, land, places]);
+    expect(map.widget.getLayers()).toEqual(['base', 'land+places']);
+    expect(createLayer).toHaveBeenCalledTimes(3);
+  });
+
+  it('without a camera position leaves the map as it is, and the next one is drawn', async () => {
+    const map = await createMap({ entries: world });
+    await map.mapCompositionChangeController.wrap(() => {});
+    expect(map.widget.prepare).not.toHaveBeenCalled();
+    await map.open();
+    expect(map.widget.getLayers()).toHaveLength(2);
+    await map.open([]);
+    expect(map.widget.getLayers()).toEqual([]);
+  });
+
+  it('fails with its own error, and does not spoil the next one', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const map = await createMap({ entries: world });
+    await expect(map.open(world, { displayCRS: 'EPSG:9' })).rejects.toThrow('CRSNotFound');
+    await map.open();
+    expect(map.widget.getLayers()).toHaveLength(2);
+  });
+
+  it('shows a map that comes later, too', async () => {
+    const { camera, legend, getCamera, ...map } = await openMap();
+    const later = await createMap({ entries: world });
+    later.legend.loadModel(await legend.getModel());
+    later.camera.loadModel(await getCamera());
+    await settle();
+    expect(later.widget.getLayers()).toEqual(map.widget.getLayers());
+  });
+});
+
+describe('an edit of the legend', () => {
+  const group: LayerSketch = { id: 'group', entries: [{ id: 'x', service: 'osm' }, { id: 'y' }] };
+
+  it.each<[what: string, edit: (map: OpenMap) => Promise<unknown>, layers: string[]]>([
+    [
+      'hides a layer',
+      async ({ legend, find }) => legend.setLegendEntryVisibility(await find('borders'), false),
+      ['base', 'land', 'places'],
+    ],
+    [
+      'changes the opacity of one',
+      async ({ legend, find }) => legend.setLegendEntryOpacity(await find('places'), 0.5),
+      ['base', 'land+borders', 'places'],
+    ],
+    [
+      'moves one to the top',
+      async ({ legend, find }) => legend.setLegendEntryPosition(await find('base'), 3),
+      ['land+borders+places', 'base'],
+    ],
+    [
+      'appends a group',
+      async ({ legend, getEntry }) => legend.insertLegendEntry(await getEntry(group)),
+      ['base', 'land+borders+places', 'x', 'y'],
+    ],
+    [
+      'puts a group between others',
+      async ({ legend, find, getEntry }) =>
+        legend.insertLegendEntry(await getEntry(group), await find('land')),
+      ['base', 'x', 'y', 'land+borders+places'],
+    ],
+    [
+      'removes a group',
+      async ({ legend, getEntry }) => {
+        await legend.insertLegendEntry(await getEntry(group), 0);
+        await legend.removeLegendEntry('group');
+      },
+      ['base', 'land+borders+places'],
+    ],
+  ])('%s', async (_what, edit, layers) => {
+    const map = await openMap();
+    await edit(map);
+    await settle();
+    expect(map.widget.getLayers()).toEqual(layers);
+  });
+
+  it('hides a layer for good while it is still being made', async () => {
+    const slow = createDeferred();
+    const createLayer = vi.fn(async (cluster: Parameters<typeof createTextLayer>[0]) => {
+      await slow.promise;
+      return createTextLayer(cluster);
+    });
+    const map = await createMap({ entries: [base], layerCreators: [[{}, createLayer]] });
+    const opening = map.open();
+    await vi.waitFor(() => expect(createLayer).toHaveBeenCalledOnce());
+    expect(await reasonOf(map, 'base')).toBe('will-be-displayed-(should-not-occur-after-refresh-completes)');
+    const addLayer = vi.spyOn(map.widget, 'addLayer');
+    const hidden = await map.legend.setLegendEntryVisibility(await map.find('base'), false);
+    await settle();
+    slow.resolve();
+    await opening;
+    expect(addLayer).not.toHaveBeenCalled();
+    expect(map.adapter.getNoDisplayReason(hidden)).toBe('cluster-not-visible');
+    expect(map.adapter.isLegendEntryLoading(hidden)).toBe(false);
+  });
+
+  it('tries a layer again that could not be made, wherever the edit was', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const createLayer = vi.fn(createTextLayer).mockRejectedValueOnce(new Error('no tiles today'));
+    const map = await createMap({ entries: world, layerCreators: [[{}, createLayer]] });
+    const allLoaded = vi.fn();
+    map.adapter.on('alllegendentriesloaded', allLoaded);
+    await map.open();
+    expect(map.widget.getLayers()).toEqual(['land+borders+places']);
+    expect(await reasonOf(map, 'base')).toBe('display-failed');
+    expect(warn).toHaveBeenCalledWith(expect.anything(), 'no tiles today');
+    expect(allLoaded).toHaveBeenCalled();
+    await map.legend.removeLegendEntry('places');
+    await settle();
+    expect(map.widget.getLayers()).toEqual(['base', 'land+borders']);
+  });
+});
+
+describe('a legend entry', () => {
+  it.each<[reason: NoDisplayReason | undefined, entry: Partial<LayerSketch>, displayCRS?: string]>([
+    [undefined, {}],
+    ['cluster-not-visible', { visible: false }],
+    ['cluster-does-not-support-crs', { service: 'osm', visible: false }, 'EPSG:4326'],
+    ['cluster-service-error', { service: 'wms-broken', visible: false }],
+    ['cluster-not-supported-by-map-adapter', { service: 'geoJsonFile' }],
+    ['cluster-not-in-height-limits', { heightBounds: { lowerBound: 1001 }, visible: false }],
+    [undefined, { heightBounds: { lowerBound: 1000, upperBound: 1000 } }],
+    [undefined, { heightBounds: { upperBound: 5000 } }],
+    ['cluster-not-in-scale-limits', { scaleBoundsEntries: { entries: [{}, { upperBound: 999 }] } }],
+    [undefined, { scaleBoundsEntries: { entries: [{ upperBound: 999 }, { lowerBound: 1000 }] } }],
+  ])('is not on the map because of %s: %o', async (reason, entry, displayCRS) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const map = await createMap({
+      entries: [{ id: 'entry', ...entry }, land],
+      displayCRS: displayCRS ?? 'EPSG:3857',
+      layerCreators: ['osm', 'wms'].map((type) => [{ service: { type: `${type}Service` } }, createTextLayer]),
+    });
+    map.detector.getServiceMetadata.mockImplementation(async (service) => {
+      if ((await service.toAsset()).id === 'wms-broken') throw new Error('out of order');
+      return {};
+    });
+    await map.open();
+    expect(await reasonOf(map, 'entry')).toBe(reason);
+    expect(map.widget.getLayers().join().includes('entry')).toBe(reason === undefined);
+    expect(map.widget.getLayers().join()).toContain('land');
+  });
+
+  it('is loading from the making of its layer until the layer has loaded', async () => {
+    const map = await openMap({ entries: [base, land] });
+    const events: unknown[] = [];
+    for (const event of ['legendentryloading', 'legendentryload', 'alllegendentriesloaded'] as const) {
+      map.adapter.on(event, (_event, ids) => events.push([event, ids]));
+    }
+    const entry = await map.find('base');
+    expect(map.adapter.isLegendEntryLoading(entry)).toBe(true);
+    for (const { listener } of map.widget.layers.values()) listener!.onLoad();
+    await settle();
+    expect(map.adapter.isLegendEntryLoading(entry)).toBe(false);
+    expect(events).toEqual([
+      ['legendentryload', ['base']],
+      ['legendentryload', ['land']],
+      ['alllegendentriesloaded', undefined],
+    ]);
+  });
+});
+
+describe('the camera', () => {
+  it('follows whoever moves it, also to a box', async () => {
+    const map = await openMap();
+    await map.camera.setCameraPosition({ latitude: 48, longitude: 2, height: 700 }, 'api');
+    await settle();
+    expect(map.widget.targets.at(-1)).toMatchObject({ center: [48, 2], height: 700 });
+    const corner = (...coordinates: number[]) => ({ type: 'point', crs: 'EPSG:4326', coordinates });
+    const bbox = { envelope: { lowerCorner: corner(10, 20), upperCorner: corner(30, 40) } };
+    map.camera.loadModel(await map.getCamera({ bbox, animationTime: 400 }));
+    await settle();
+    const { box, animationTime } = map.widget.targets.at(-1)!;
+    expect(box).toEqual({ south: 10, west: 20, north: 30, east: 40 });
+    expect(animationTime).toBe(400);
+  });
+
+  it('learns of each move by hand once, without an echo', async () => {
+    const map = await openMap();
+    const contexts: unknown[] = [];
+    map.camera.on('cameraPositionChanged', (_event, { context }) => contexts.push(context));
+    map.widget.getCenter = () => [51, 16];
+    map.widget.reach = { height: 2000, scale: 1000 };
+    map.widget.tell('moved', undefined);
+    await settle();
+    expect(contexts).toEqual([map.adapter]);
+    expect(map.widget.targets).toHaveLength(1);
+    const position = await map.camera.getCameraPosition();
+    expect((await position.getGeoPosition()).getCoords()).toEqual([51, 16]);
+    expect(await position.getHeight()).toBe(2000);
+  });
+
+  it('shows and hides layers at their limits, without grouping the legend again', async () => {
+    const limited = { id: 'near', heightBounds: { upperBound: 2000 } };
+    const others = Array.from({ length: 50 }, (_, index) => ({
+      id: `${index}`,
+      opacity: index % 2 ? 1 : 0.5,
+    }));
+    const map = await openMap({ entries: [limited, ...others] });
+    const readLegend = vi.spyOn(map.legend, 'getFlattenedLegendEntries');
+    const moveTo = async (height: number) => {
+      map.widget.reach = { height, scale: 1000 };
+      map.widget.tell('moved', undefined);
+      await settle();
+      return map.widget.getLayers().length;
+    };
+    expect(await moveTo(2000)).toBe(51);
+    expect(await moveTo(2001)).toBe(50);
+    expect(await moveTo(2000)).toBe(51);
+    expect(readLegend).not.toHaveBeenCalled();
+  });
+
+  it('brings another map for another coordinate system, with what fits there', async () => {
+    const map = await openMap();
+    const removed: unknown[] = [];
+    map.adapter.on('layerRemoved', (_event, layer) => removed.push(layer));
+    await map.camera.setDisplayCRS({ base: 'EPSG:4326', fixedAxes: 'enu' });
+    await settle();
+    expect(map.widget.prepare).toHaveBeenCalledTimes(2);
+    expect(removed).toEqual(['base', 'land+borders+places']);
+    expect(map.widget.getLayers()).toEqual(['land+borders+places']);
+    expect(map.adapter.getCurrentDisplayCrs()).toEqual({ base: 'EPSG:4326', fixedAxes: 'enu' });
+    await map.camera.setCameraPosition({ latitude: 1, longitude: 2 });
+    await settle();
+    expect(map.widget.prepare).toHaveBeenCalledTimes(2);
+  });
+
+  it('moves nothing any more when the context has ended', async () => {
+    const map = await openMap();
+    map.lifetime.end();
+    await map.camera.setDisplayCRS('EPSG:4326');
+    await map.legend.removeLegendEntry('base');
+    await settle();
+    expect(map.widget.prepare).toHaveBeenCalledOnce();
+    expect(map.widget.getLayers()).toHaveLength(2);
+  });
+});
+
+describe('the view', () => {
+  it('is told in the order of axes that each question names', async () => {
+    const { adapter } = await openMap({ displayCRS: 'EPSG:4326' });
+    expect(await adapter.getBoundingBox()).toEqual([0, 45, 90, 60]);
+    expect(await adapter.getBoundingBoxInDisplayCrs()).toEqual([45, 0, 60, 90]);
+    expect((await adapter.getBoundingBoxGeometry()).getCoords()).toEqual([0, 45, 90, 60]);
+    expect((await adapter.getBoundingBoxPolygon()).getCoords()[0]![1]).toEqual([0, 60]);
+    expect((await adapter.getCenter()).getCoords()).toEqual([50, 15]);
+    const pixel = { x: 100, y: 50 };
+    expect(await adapter.getPositionForScreenCoordinates(pixel)).toEqual({ x: 10, y: 55 });
+    const position = await adapter.getPositionForScreenCoordinatesInDisplayCrs(pixel);
+    expect(position.getCoords()).toEqual([55, 10]);
+    expect(await adapter.getScreenCoordinatesForPosition(position)).toEqual(pixel);
+  });
+
+  it('cannot be told before there is one', async () => {
+    const map = await createMap({ entries: world });
+    const answered = vi.fn();
+    map.adapter.getBoundingBoxInDisplayCrs().then(answered);
+    await settle();
+    expect(answered).not.toHaveBeenCalled();
+    await map.open();
+    await vi.waitFor(() => expect(answered).toHaveBeenCalled());
+  });
+
+  it('tells a tap by its place in the display CRS, the east first', async () => {
+    const { widget, eventDispatcher } = await openMap({ displayCRS: 'EPSG:4326' });
+    const taps: unknown[] = [];
+    for (const type of ['click', 'tap', 'singleclick', 'hold']) {
+      eventDispatcher.addEventListener(type, ({ position, feature }: never) => {
+        taps.push([type, (position as { getCoords(): unknown }).getCoords()]);
+        expect((feature as { getGeometry(): unknown }).getGeometry()).toBe(position);
+      });
+    }
+    widget.tell('pointer', { type: 'click', position: [50, 15] });
+    await vi.waitFor(() => expect(taps).toHaveLength(3));
+    expect(taps).toEqual(['click', 'tap', 'singleclick'].map((type) => [type, [15, 50]]));
+  });
+});
+
+it('collects what the displayed layers know of a place, in legend order', async () => {
+  const prepare = vi.fn((_adapter, position) => Promise.resolve([position, 'answer']));
+  const map = await openMap({
+    entries: [base, land],
+    layerCreators: [
+      [{ service: { type: 'osmService' } }, createTextLayer],
+      [
+        {},
+        async () => ({
+          displayed: true,
+          layer: 'l',
+          type: 'wms',
+          featureInfoHelperDataPreparator: { prepare },
+        }),
+      ],
+    ],
+  });
+  expect(await map.adapter.getFeatureInfoHelperDataAtPoint('p' as never, 'f' as never, 'o')).toEqual([
+    'p',
+    'answer',
+  ]);
+  expect(prepare).toHaveBeenCalledWith(map.adapter, 'p', 'f', 'o');
+});
+
+it('ends a vector layer before the same entry gets its next one', async () => {
+  const calls: string[] = [];
+  const featureLayers = {
+    getItem: async (entry: { getId(): string | undefined }) => {
+      calls.push(`get ${entry.getId()}`);
+      return entry.getId()!;
+    },
+    disposeItem: async (entry: { getId(): string | undefined }) => calls.push(`dispose ${entry.getId()}`),
+  };
+  const map = await openMap({
+    entries: [{ id: 'roads', service: 'wfs' }],
+    featureLayers,
+    layerCreators: [
+      [
+        {},
+        async (cluster) => {
+          const [legendEntryModel] = cluster.getLegendEntries();
+          const layer = await featureLayers.getItem(legendEntryModel!);
+          return { displayed: true, layer, type: 'wfs', legendEntryModel };
+        },
+      ],
+    ],
+  });
+  await map.camera.setDisplayCRS('EPSG:4326');
+  await settle();
+  const drawing = await map.adapter.addTemporaryFeatureLayer(await map.getEntry({ id: 'drawing' }), 7);
+  expect(map.widget.layers.get('drawing')?.priority).toBe(7);
+  await map.adapter.removeLayer(drawing);
+  expect(map.widget.getLayers()).toEqual(['roads']);
+  expect(calls).toEqual(['get roads', 'dispose roads', 'get roads', 'get drawing', 'dispose drawing']);
+});

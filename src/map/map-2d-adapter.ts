@@ -1,0 +1,249 @@
+import { BoundingBox, type Box, type CrsBase, Feature, Point, Polygon, type Wgs84Box } from '../geo';
+import { InvalidArgument, isAbsent, isObject } from '../kernel/checks';
+import type { EventDispatcher } from '../kernel/events';
+import { logFailure } from '../kernel/logging';
+import type { LegendEntryModelBase } from '../model/legends';
+import type { ActiveCameraPositionHandle } from '../workspace/active-camera';
+import { AnnouncingSource } from '../workspace/announcing';
+import type { AttributionModel } from '../workspace/attributions';
+import { LegendDisplay, type LegendDisplayInputs } from './legend-display';
+import type {
+  DisplayedLayer,
+  EastNorthBox,
+  FeatureEvent,
+  MapAdapter,
+  MapAdapterEvents,
+  ScreenPoint,
+} from './map-adapter';
+import { latLngDefinition, MapRenderer, type RendererInputs } from './map-renderer';
+import type { MapWidgetEvents, PointerEventType } from './map-widget';
+import { WatchForSingleClick } from './single-click';
+
+/** Keeps one vector layer for each legend entry, from the first question for it to its disposal. */
+export interface FeatureLayers<L> {
+  getItem(legendEntryModel: LegendEntryModelBase, ...more: unknown[]): Promise<L>;
+  disposeItem(legendEntryModel: LegendEntryModelBase): Promise<unknown>;
+}
+
+export interface Map2DAdapterInputs<L> extends RendererInputs<L> {
+  readonly activeCameraPositionHandle: RendererInputs<L>['activeCameraPositionHandle'] &
+    Pick<ActiveCameraPositionHandle, 'setCameraPosition'>;
+  readonly layerCreators: LegendDisplayInputs<L>['layerCreators'];
+  /** Receives the pointer events of the bare map. */
+  readonly eventDispatcher: EventDispatcher;
+  readonly attribution: AttributionModel;
+  /** Without it there are no vector layers. */
+  readonly featureLayers?: FeatureLayers<L> | undefined;
+}
+
+/** What each pointer event of the map is called, for a mouse and for a finger. */
+const pointerEvents: Readonly<Record<PointerEventType, readonly string[]>> = {
+  click: ['click', 'tap'],
+  dblclick: ['dblclick', 'dbltap'],
+  contextmenu: ['hold'],
+  mousemove: ['mousemove'],
+};
+const doubleClickTimeout = 400;
+
+const eastNorthDefinition = { base: 'EPSG:4326', fixedAxes: 'enu' } as const;
+const toEastNorth = ({ west, south, east, north }: Wgs84Box): Box => [west, south, east, north];
+
+/** The map in two dimensions, over whatever widget draws it. */
+export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implements MapAdapter<L> {
+  private readonly display: LegendDisplay<L>;
+  private readonly renderer: MapRenderer<L>;
+
+  constructor(private readonly inputs: Map2DAdapterInputs<L>) {
+    super('Map2DAdapter');
+    const { widget, layerCreators, activeCameraPositionHandle, eventDispatcher, lifetime } = inputs;
+    this.display = new LegendDisplay({
+      widget,
+      layerCreators,
+      removeLayer: (layer) => this.removeLayer(layer).catch(logFailure(this.logger, 'Removing a layer')),
+      announce: (event, payload) => this.announce(event, payload),
+    });
+    this.renderer = new MapRenderer(inputs, this.display, this);
+
+    lifetime.on(activeCameraPositionHandle, 'zoomInClicked', () => widget.zoomBy(1));
+    lifetime.on(activeCameraPositionHandle, 'zoomOutClicked', () => widget.zoomBy(-1));
+    lifetime.on(widget, 'moved', () => this.reportMove());
+    lifetime.on(widget, 'pointer', (_event, payload) => this.firePointerEvents(payload));
+    for (const event of ['keypress', 'focus', 'blur'] as const) {
+      lifetime.on(widget, event, (_event, payload) => this.announce(event, payload as never));
+    }
+    WatchForSingleClick(
+      eventDispatcher,
+      doubleClickTimeout,
+      (click: FeatureEvent) => this.fire('singleclick', click),
+      lifetime,
+    );
+  }
+
+  readonly getInitializedPromise = (): Promise<void> => this.renderer.getFirstViewPromise();
+  readonly getCameraPositionModelSetPromise = (): Promise<void> => this.renderer.getFirstViewPromise();
+
+  readonly isLegendEntryLoading = (legendEntry: LegendEntryModelBase): boolean =>
+    this.display.isLoading(legendEntry);
+  readonly getNoDisplayReason = (legendEntry: LegendEntryModelBase) =>
+    this.display.getNoDisplayReason(legendEntry);
+  readonly getLastBroadcastedDisplayStateChange = () => this.display.getLastChange();
+
+  readonly getFeatureInfoHelperDataAtPoint = async (
+    position: Point,
+    feature: Feature,
+    options?: unknown,
+  ): Promise<unknown[]> => {
+    const answers = this.display
+      .getDisplayedLayers()
+      .map(({ featureInfoHelperDataPreparator }) =>
+        featureInfoHelperDataPreparator?.prepare(this, position, feature, options),
+      );
+    return (await Promise.all(answers)).filter((data) => !isAbsent(data)).flat();
+  };
+
+  readonly getCurrentDisplayCrs = () => this.renderer.getDisplayCrs();
+
+  readonly getDisplayCRSEnu = async (): Promise<CrsBase> => {
+    const definition = (await this.whenShown(this.getCurrentDisplayCrs))!;
+    return this.inputs.crsManager.getCRS(
+      typeof definition === 'string'
+        ? { base: definition, fixedAxes: 'enu' }
+        : { ...definition, fixedAxes: 'enu' },
+    );
+  };
+
+  readonly getHeight = (): Promise<number> => this.whenShown(() => this.inputs.widget.getHeight());
+  readonly getSize = (): Promise<ScreenPoint> => this.whenShown(() => this.inputs.widget.getSize());
+
+  readonly getCenter = async (): Promise<Point> =>
+    new Point(await this.getLatLngCrs(), await this.whenShown(() => this.inputs.widget.getCenter()));
+
+  readonly getBoundingBox = async (): Promise<EastNorthBox> =>
+    this.convertView(await this.getDisplayCRSEnu());
+
+  readonly getBoundingBoxInDisplayCrs = async (): Promise<Box> =>
+    this.convertView(await this.getDisplayCrs());
+
+  readonly getBoundingBoxGeometry = async (): Promise<BoundingBox> =>
+    new BoundingBox(await this.getEastNorthCrs(), await this.getView());
+
+  readonly getBoundingBoxPolygon = async (): Promise<Polygon> => {
+    const crs = await this.getDisplayCRSEnu();
+    const [west, south, east, north] = await this.convertView(crs);
+    return new Polygon(crs, [
+      [
+        [west, south],
+        [west, north],
+        [east, north],
+        [east, south],
+        [west, south],
+      ],
+    ]);
+  };
+
+  readonly getPositionForScreenCoordinates = async (point: ScreenPoint): Promise<ScreenPoint> => {
+    const [latitude, longitude] = await this.whenShown(() => this.inputs.widget.toLatLng(point));
+    return { x: longitude, y: latitude };
+  };
+
+  readonly getPositionForScreenCoordinatesInDisplayCrs = async (point: ScreenPoint): Promise<Point> => {
+    const position = await this.whenShown(() => this.inputs.widget.toLatLng(point));
+    return this.inputs.coordinatesTransformer.transformGeometry(
+      new Point(await this.getLatLngCrs(), position),
+      this.getDisplayCrs(),
+    );
+  };
+
+  readonly getScreenCoordinatesForPosition = async (point: Point): Promise<ScreenPoint> => {
+    if (!isObject(point)) throw new InvalidArgument('point is not an Object');
+    const { coordinatesTransformer, widget } = this.inputs;
+    const position = await coordinatesTransformer.transformGeometry(point, this.getLatLngCrs());
+    const { x, y } = await this.whenShown(() => widget.toScreenPoint(position.getCoords()));
+    return { x: Math.round(x), y: Math.round(y) };
+  };
+
+  readonly reload = (): void => {
+    this.inputs.widget.reload();
+    this.announce('reload', undefined);
+  };
+
+  readonly addTemporaryFeatureLayer = async (
+    legendEntryModel: LegendEntryModelBase,
+    zIndex?: number,
+    ...more: unknown[]
+  ): Promise<DisplayedLayer<L>> => {
+    const { featureLayers, widget } = this.inputs;
+    if (featureLayers === undefined) throw new Error('NotImplemented');
+    const layer = await featureLayers.getItem(legendEntryModel, ...more);
+    widget.addLayer(layer);
+    if (zIndex !== undefined) widget.setLayerPriority(layer, zIndex);
+    return { layer, displayed: true, legendEntryModel, type: 'temp' };
+  };
+
+  /** Vector layers end with their removal. The next question for the same entry's layer waits behind that. */
+  readonly removeLayer = async ({ layer, legendEntryModel }: DisplayedLayer<L>): Promise<void> => {
+    this.inputs.widget.removeLayer(layer);
+    this.announce('layerRemoved', layer);
+    if (legendEntryModel !== undefined) await this.inputs.featureLayers?.disposeItem(legendEntryModel);
+  };
+
+  readonly getAdapterAttribution = (): AttributionModel => this.inputs.attribution;
+
+  readonly getZoomLevels = () => this.deprecated('getZoomLevels', () => this.inputs.widget.getZoomLevels());
+
+  readonly setZoomLevels = (levels: readonly [lowest: number, highest: number]) =>
+    this.deprecated('setZoomLevels', () => {
+      this.inputs.widget.setZoomLevels(levels);
+      return levels;
+    });
+
+  readonly getCurrentZoomLevel = () =>
+    this.deprecated('getCurrentZoomLevel', () => this.inputs.widget.getZoom());
+
+  private deprecated<T>(name: string, read: () => T): Promise<T> {
+    this.logger.warn(
+      `[DEPRECATED] Method ${name} is deprecated and WILL BE REMOVED in future version. Don't use it.`,
+    );
+    return this.whenShown(read);
+  }
+
+  private async whenShown<T>(read: () => T): Promise<T> {
+    await this.renderer.getFirstViewPromise();
+    return read();
+  }
+
+  private readonly getDisplayCrs = async (): Promise<CrsBase> =>
+    this.inputs.crsManager.getCRS((await this.whenShown(this.getCurrentDisplayCrs))!);
+  private readonly getLatLngCrs = (): Promise<CrsBase> => this.inputs.crsManager.getCRS(latLngDefinition);
+  private readonly getEastNorthCrs = (): Promise<CrsBase> =>
+    this.inputs.crsManager.getCRS(eastNorthDefinition);
+
+  private readonly getView = (): Promise<Box> =>
+    this.whenShown(() => toEastNorth(this.inputs.widget.getBounds()));
+
+  private async convertView(crs: CrsBase): Promise<Box> {
+    return this.inputs.boundingBoxConverter.convert(this.getView(), this.getEastNorthCrs(), crs);
+  }
+
+  private async reportMove(): Promise<void> {
+    const { activeCameraPositionHandle, widget } = this.inputs;
+    const height = widget.getHeight();
+    this.renderer.updateReach().catch(logFailure(this.logger, 'Following the height and scale'));
+    await activeCameraPositionHandle.setCameraPosition({ geoPosition: await this.getCenter(), height }, this);
+  }
+
+  private async firePointerEvents({ type, position }: MapWidgetEvents['pointer']): Promise<void> {
+    const [latLng, display] = await Promise.all([this.getLatLngCrs(), this.getDisplayCRSEnu()]);
+    const { coordinatesTransformer } = this.inputs;
+    const point = await coordinatesTransformer.transformGeometry(new Point(latLng, position), display);
+    for (const event of pointerEvents[type]) {
+      this.fire(event, { feature: new Feature(point), position: point });
+    }
+  }
+
+  private fire(event: string, payload: FeatureEvent): void {
+    this.inputs.eventDispatcher
+      .fireEvent(event, payload)
+      .catch(logFailure(this.logger, `A listener of "${event}"`));
+  }
+}

@@ -1,0 +1,192 @@
+import type {
+  BoundingBoxConverter,
+  Box,
+  CoordinatesTransformer,
+  CRSManager,
+  CrsBase,
+  CrsRequest,
+  Wgs84Box,
+} from '../geo';
+import type { Listenable } from '../kernel/contracts';
+import type { Lifetime } from '../kernel/lifetime';
+import { PromiseLocker } from '../kernel/locks';
+import { getLogger, logFailure } from '../kernel/logging';
+import { isEqual } from '../kernel/objects';
+import { createDeferred } from '../kernel/promises';
+import type { CameraBox, CameraPositionModelBase } from '../model/camera-positions';
+import type { CameraEvents } from '../workspace/active-camera';
+import type { ActiveLegendHandle, LegendEvents } from '../workspace/active-legend';
+import type { MapCompositionEvents } from '../workspace/map-composition-change';
+import type { LegendClusterer } from './legend-clusterer';
+import type { LegendDisplay } from './legend-display';
+import type { CameraTarget, MapWidget } from './map-widget';
+
+export interface RendererInputs<L> {
+  readonly activeLegendHandle: Listenable<LegendEvents> &
+    Pick<ActiveLegendHandle, 'getFlattenedLegendEntries'>;
+  readonly activeCameraPositionHandle: Listenable<CameraEvents> & {
+    getCameraPosition(): Promise<CameraPositionModelBase>;
+  };
+  readonly mapCompositionChangeController: Listenable<MapCompositionEvents> & { isChanging(): boolean };
+  readonly crsManager: Pick<CRSManager, 'getCRS'>;
+  readonly coordinatesTransformer: Pick<CoordinatesTransformer, 'transformGeometry'>;
+  readonly boundingBoxConverter: Pick<BoundingBoxConverter, 'convert'>;
+  readonly createLegendClusterer: (crs: CrsBase) => LegendClusterer;
+  readonly widget: MapWidget<L>;
+  readonly lifetime: Lifetime;
+}
+
+const logger = getLogger('MapRenderer');
+
+/** Degrees, latitude first, as the map widget takes positions. */
+export const latLngDefinition: CrsRequest = { base: 'EPSG:4326', fixedAxes: 'neu' };
+
+/**
+ * Keeps the map in step with the active camera position and the active legend. What belongs to one change of the map
+ * composition is drawn once, at its end.
+ */
+export class MapRenderer<L> {
+  private readonly renderings = new PromiseLocker('force_rendering_lock');
+  private readonly clusterChanges = new PromiseLocker('Cluster manipulation operations');
+  private readonly firstView = createDeferred();
+  private camera: CameraPositionModelBase | undefined;
+  /** The map does not stand yet where the camera position says. */
+  private isCameraDue = false;
+  private displayCrs: CrsRequest | undefined;
+  private legendClusterer: LegendClusterer | undefined;
+
+  /** @param owner the context that tells the map's own reports to the camera handle from the changes of others */
+  constructor(
+    private readonly inputs: RendererInputs<L>,
+    private readonly display: LegendDisplay<L>,
+    owner: object,
+  ) {
+    const { activeLegendHandle, activeCameraPositionHandle, mapCompositionChangeController, lifetime } =
+      inputs;
+    const startRendering = (): Promise<void> => this.render().catch(logFailure(logger, 'Drawing the map'));
+    let isFollowing = false;
+    const follow = (model: CameraPositionModelBase): unknown => {
+      isFollowing = true;
+      this.camera = model;
+      this.isCameraDue = true;
+      return mapCompositionChangeController.isChanging() ? undefined : startRendering();
+    };
+
+    lifetime.on(activeLegendHandle, 'legendModified', () => this.updateLegend());
+    lifetime.on(activeCameraPositionHandle, 'cameraPositionChanged', (_event, { model, context }) =>
+      context === owner ? undefined : follow(model),
+    );
+    lifetime.on(mapCompositionChangeController, 'mapCompositionChangeBegin', (_event, context) => {
+      if (!context) this.camera = undefined;
+    });
+    lifetime.on(mapCompositionChangeController, 'mapCompositionChangeEnd', (_event, context) => {
+      if (context) this.isCameraDue = false;
+      return mapCompositionChangeController.isChanging() ? undefined : this.render();
+    });
+    // A map that comes after the workspace was opened hears of no change.
+    activeCameraPositionHandle
+      .getCameraPosition()
+      .then((model) => (isFollowing || lifetime.hasEnded ? undefined : follow(model)))
+      .catch(logFailure(logger, 'Reading the camera position'));
+  }
+
+  /** Fulfilled when the map shows its first camera position. */
+  readonly getFirstViewPromise = (): Promise<void> => this.firstView.promise;
+
+  readonly getDisplayCrs = (): CrsRequest | undefined => this.displayCrs;
+
+  /** Shows and hides what has limits of height or scale, as the map stands now. */
+  readonly updateReach = (): Promise<void> => {
+    const { widget } = this.inputs;
+    return this.display.setReach({ height: widget.getHeight(), scale: widget.getScale() });
+  };
+
+  /** Without a camera position there is nothing to draw. */
+  private async render(): Promise<void> {
+    if (this.camera === undefined) return;
+    await this.applyCamera();
+    try {
+      await this.updateLegend();
+    } catch (error) {
+      logger.error('The legend cannot be shown', error);
+      await this.display.setClusters([]);
+    }
+  }
+
+  private readonly applyCamera = this.renderings.liftToLocked(async (): Promise<void> => {
+    const { camera } = this;
+    const displayCrs = await camera?.getDisplayCRS();
+    if (camera === undefined || displayCrs === undefined) return;
+    const isOtherMap = !isEqual(displayCrs, this.displayCrs);
+    if (isOtherMap || this.isCameraDue) {
+      const [crs, target] = await Promise.all([
+        this.inputs.crsManager.getCRS(displayCrs),
+        this.findTarget(camera),
+      ]);
+      if (this.inputs.lifetime.hasEnded) return;
+      if (isOtherMap) this.replaceMap(displayCrs, crs);
+      await this.inputs.widget.moveCamera(target);
+      if (camera === this.camera) this.isCameraDue = false;
+      this.firstView.resolve();
+    }
+    this.updateReach().catch(logFailure(logger, 'Following the camera'));
+  });
+
+  private replaceMap(displayCrs: CrsRequest, crs: CrsBase): void {
+    this.inputs.widget.prepare(crs);
+    this.displayCrs = displayCrs;
+    this.legendClusterer = this.inputs.createLegendClusterer(crs);
+    this.display.clear();
+  }
+
+  /** The lock lasts until the legend is followed, not until all layers are made: they may be long in coming. */
+  private async updateLegend(): Promise<void> {
+    const { shown } = await this.followLegend();
+    await shown;
+  }
+
+  private readonly followLegend = this.clusterChanges.liftToLocked(
+    async (): Promise<{ shown?: Promise<void> }> => {
+      const { legendClusterer } = this;
+      if (legendClusterer === undefined) return {};
+      const entries = await this.inputs.activeLegendHandle.getFlattenedLegendEntries();
+      const clusters = await legendClusterer.calculateClusters(entries, this.display.getClusters());
+      // On another map by now, the rendering that brought it follows the legend.
+      return legendClusterer === this.legendClusterer ? { shown: this.display.setClusters(clusters) } : {};
+    },
+  );
+
+  private async findTarget(camera: CameraPositionModelBase): Promise<CameraTarget> {
+    const { crsManager, coordinatesTransformer } = this.inputs;
+    const [latLng, position, height, bbox, animationTime] = await Promise.all([
+      crsManager.getCRS(latLngDefinition),
+      camera.getGeoPosition(),
+      camera.getHeight(),
+      camera.getBoundingBox(),
+      camera.getAnimationTime(),
+    ]);
+    const [center, box] = await Promise.all([
+      coordinatesTransformer.transformGeometry(position, latLng),
+      bbox && this.findBox(bbox, position.getCRS(), latLng),
+    ]);
+    return { center: center.getCoords(), height: height as number, box, animationTime };
+  }
+
+  /** A stored box names its own CRS; one that was set later is in that of the centre. */
+  private async findBox(bbox: CameraBox, centerCrs: CrsBase, latLng: CrsBase): Promise<Wgs84Box> {
+    const { crsManager, boundingBoxConverter } = this.inputs;
+    let [corners, crs] = [bbox as Box, centerCrs];
+    if ('envelope' in bbox) {
+      const { lowerCorner, upperCorner } = bbox.envelope as Record<string, StoredCorner>;
+      corners = [...lowerCorner!.coordinates, ...upperCorner!.coordinates];
+      crs = await crsManager.getCRS(lowerCorner!.crs);
+    }
+    const [south, west, north, east] = await boundingBoxConverter.convert(corners, crs, latLng);
+    return { south, west, north, east };
+  }
+}
+
+interface StoredCorner {
+  readonly crs: string;
+  readonly coordinates: readonly [number, number];
+}
