@@ -11,7 +11,11 @@ import { findFsds } from '../kernel/objects';
 import { kept } from '../model/kit';
 import type { LegendEntryModelBase } from '../model/legends';
 
-export type ServiceRecord = PlainObject & { readonly id?: string; readonly type: string };
+export type ServiceRecord = PlainObject & {
+  readonly id?: string;
+  readonly type: string;
+  readonly url?: string;
+};
 
 export interface Bounds {
   readonly lowerBound?: number | null;

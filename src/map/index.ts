@@ -1,0 +1,8 @@
+export type * from './map-adapter';
+export { MapModeDetector } from './map-mode-detector';
+export {
+  type MapContext,
+  type MapCreators,
+  type MapMode,
+  SwitchingMapAdapter,
+} from './switching-map-adapter';

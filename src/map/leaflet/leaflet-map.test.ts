@@ -1,0 +1,195 @@
+import L from 'leaflet';
+import layersUrl from 'leaflet/dist/images/layers.png';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { Lifetime } from '../../kernel/lifetime';
+import { SCHEMA_V10 } from '../../kernel/schema-versions';
+import { createModels } from '../../model/models';
+import { crses } from '../../model/sample/maps';
+import type { CameraTarget } from '../map-widget';
+import { LeafletMap } from './leaflet-map';
+import './map.css';
+
+const { crsManager } = createModels({ assetsProvider: [() => ({ schema: SCHEMA_V10, crses: [...crses] })] });
+
+let lifetime = new Lifetime();
+afterEach(() => {
+  lifetime.end();
+  lifetime = new Lifetime();
+  vi.restoreAllMocks();
+});
+
+function createContainer(width = 360, height = 640): HTMLElement {
+  const container = document.createElement('div');
+  container.style.cssText = `position: absolute; inset: 0 auto auto 0; width: ${width}px; height: ${height}px`;
+  document.body.append(container);
+  lifetime.add(() => container.remove());
+  return container;
+}
+
+async function createMap(crsCode = 'EPSG:3857', container = createContainer()) {
+  const widget = new LeafletMap({ container, minHeight: 800, maxHeight: 300_000_000, lifetime });
+  widget.prepare(await crsManager.getCRS(crsCode));
+  return { widget, container };
+}
+
+const warsaw: CameraTarget = { center: [52, 21], height: 100_000, animationTime: 100 };
+const moves = (widget: LeafletMap) => {
+  const listener = vi.fn();
+  widget.on('moved', listener);
+  return listener;
+};
+const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+/** Time passes for the map, but not for the test. */
+const passSeconds = (seconds: number): void => {
+  const now = performance.now() + seconds * 1000;
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
+};
+
+describe.each(['EPSG:3857', 'EPSG:4326', 'EPSG:2180'])('a map in %s', (crsCode) => {
+  it('stands where the camera says', async () => {
+    const { widget } = await createMap(crsCode);
+    await widget.moveCamera(warsaw);
+    const [latitude, longitude] = widget.getCenter();
+    expect([latitude, longitude]).toEqual([expect.closeTo(52, 2), expect.closeTo(21, 2)]);
+    expect(widget.getHeight() / warsaw.height).toBeCloseTo(1, 0);
+    const pixel = widget.toScreenPoint([52, 21]);
+    expect([pixel.x, pixel.y]).toEqual([180, 320]);
+    expect(widget.toLatLng({ x: 180, y: 320 })).toEqual([expect.closeTo(52, 2), expect.closeTo(21, 2)]);
+  });
+
+  it('fits a box into the view, and comes to rest before it says so', async () => {
+    const { widget } = await createMap(crsCode);
+    await widget.moveCamera(warsaw);
+    const moved = moves(widget);
+    const box = { south: 51.9, west: 20.9, north: 52.1, east: 21.1 };
+    await widget.moveCamera({ ...warsaw, box });
+    const zoom = widget.getZoom();
+    const { south, west, north, east } = widget.getBounds();
+    const overlap = 0.02;
+    expect([
+      south < 51.9 + overlap,
+      west < 20.9 + overlap,
+      north > 52.1 - overlap,
+      east > 21.1 - overlap,
+    ]).toEqual(Array(4).fill(true));
+    expect(east - west).toBeLessThan(1);
+    await wait(300);
+    expect(widget.getZoom()).toBe(zoom);
+    expect(moved).not.toHaveBeenCalled();
+  });
+});
+
+describe('a move', () => {
+  it('by hand is told once, at its end; those of the camera are not', async () => {
+    const { widget } = await createMap();
+    const moved = moves(widget);
+    await widget.moveCamera(warsaw);
+    widget.getMap().panBy([30, 0], { animate: false });
+    await wait(0);
+    expect(moved).not.toHaveBeenCalled();
+    passSeconds(0.9);
+    widget.getMap().panBy([30, 0], { animate: false });
+    await wait(0);
+    expect(moved).toHaveBeenCalledOnce();
+  });
+
+  it('of the camera is not lost during a zoom by hand', async () => {
+    const { widget } = await createMap();
+    await widget.moveCamera(warsaw);
+    widget.addLayer(L.tileLayer(layersUrl));
+    widget.zoomBy(1);
+    await vi.waitFor(() => expect(document.querySelector('.leaflet-zoom-anim')).not.toBeNull());
+    await widget.moveCamera({ ...warsaw, center: [48, 2] });
+    expect(widget.getCenter()[1]).toBeCloseTo(2, 1);
+  });
+});
+
+describe('the size of the map', () => {
+  it('sets how far the camera may zoom', async () => {
+    const { widget, container } = await createMap();
+    await widget.moveCamera({ ...warsaw, height: 1 });
+    expect(widget.getZoom()).toBe(17);
+    container.style.height = '1920px';
+    await vi.waitFor(() => expect(widget.getMap().getMaxZoom()).toBe(18));
+    expect(widget.getSize()).toMatchObject({ x: 360, y: 1920 });
+  });
+
+  it('may come after the camera', async () => {
+    const { widget, container } = await createMap('EPSG:3857', createContainer(0, 0));
+    await widget.moveCamera(warsaw);
+    expect(widget.getZoom()).toBe(0);
+    const moved = moves(widget);
+    Object.assign(container.style, { width: '360px', height: '640px' });
+    await vi.waitFor(() => expect(widget.getHeight() / warsaw.height).toBeCloseTo(1, 0));
+    expect(moved).not.toHaveBeenCalled();
+  });
+});
+
+describe('a layer', () => {
+  const listen = () => ({ onLoading: vi.fn(), onLoad: vi.fn() });
+
+  it('tells when it has loaded, also one that has nothing to load here, or fails', async () => {
+    const { widget } = await createMap();
+    await widget.moveCamera(warsaw);
+    const [tiles, far, lost] = [listen(), listen(), listen()];
+    widget.addLayer(L.tileLayer(layersUrl), tiles);
+    widget.addLayer(L.tileLayer(layersUrl, { maxZoom: 2 }), far);
+    widget.addLayer(
+      L.imageOverlay('data:text/plain,no picture', [
+        [52, 21],
+        [53, 22],
+      ]),
+      lost,
+    );
+    expect(far.onLoad).toHaveBeenCalledOnce();
+    expect(tiles.onLoading).toHaveBeenCalledOnce();
+    expect(tiles.onLoad).not.toHaveBeenCalled();
+    await vi.waitFor(() =>
+      expect([tiles, lost].map(({ onLoad }) => onLoad.mock.calls.length)).toEqual([1, 1]),
+    );
+  });
+
+  it('stays through a change of the map, and its listener ends with it', async () => {
+    const { widget, container } = await createMap();
+    await widget.moveCamera(warsaw);
+    const layer = L.tileLayer(layersUrl);
+    const listener = listen();
+    widget.addLayer(layer, listener);
+    await vi.waitFor(() => expect(listener.onLoad).toHaveBeenCalledOnce());
+    widget.prepare(await crsManager.getCRS('EPSG:4326'));
+    await widget.moveCamera(warsaw);
+    expect(container.querySelectorAll('.leaflet-map-pane')).toHaveLength(1);
+    expect(container.querySelectorAll('.leaflet-tile').length).toBeGreaterThan(0);
+    await vi.waitFor(() => expect(listener.onLoad).toHaveBeenCalledTimes(2));
+    widget.removeLayer(layer);
+    expect(container.querySelectorAll('.leaflet-tile')).toHaveLength(0);
+    layer.fire('load');
+    expect(listener.onLoad).toHaveBeenCalledTimes(2);
+  });
+});
+
+it('tells where a pointer acts, and a long press once', async () => {
+  const { widget, container } = await createMap();
+  await widget.moveCamera(warsaw);
+  const events: unknown[] = [];
+  widget.on('pointer', (_event, { type, position }) =>
+    events.push([type, Math.round(position[0]), Math.round(position[1])]),
+  );
+  const act = (type: string) =>
+    container.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: 180, clientY: 320 }));
+  // A web view that simulates a long press, and one that tells it late.
+  for (const type of ['pointerdown', 'contextmenu', 'contextmenu', 'pointerdown', 'contextmenu', 'click'])
+    act(type);
+  await wait(0);
+  expect(events).toEqual(['contextmenu', 'contextmenu', 'click'].map((type) => [type, 52, 21]));
+});
+
+it('leaves nothing in the page when its context has ended', async () => {
+  const { widget, container } = await createMap();
+  await widget.moveCamera(warsaw);
+  const { parentElement } = container;
+  lifetime.end();
+  parentElement!.append(container);
+  expect(container.childElementCount).toBe(0);
+  container.remove();
+});

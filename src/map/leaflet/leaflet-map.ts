@@ -1,0 +1,241 @@
+import L from 'leaflet';
+import type { CrsBase, LatLng, Wgs84Box } from '../../geo';
+import type { Lifetime } from '../../kernel/lifetime';
+import { logFailure } from '../../kernel/logging';
+import { AnnouncingSource } from '../../workspace/announcing';
+import { ElementResizeWatcher } from '../element-resize-watcher';
+import type { ScreenPoint } from '../map-adapter';
+import type {
+  CameraTarget,
+  LayerLoadListener,
+  MapWidget,
+  MapWidgetEvents,
+  PointerEventType,
+} from '../map-widget';
+import { getHeight, getScale, getZoomLevel } from '../zoom-levels';
+import { createWidgetCrs } from './widget-crs';
+
+export interface LeafletMapInputs {
+  readonly container: HTMLElement;
+  /** How near and how far the camera may be, in metres. */
+  readonly minHeight: number;
+  readonly maxHeight: number;
+  readonly lifetime: Lifetime;
+}
+
+/** Milliseconds after a move of our own in which the end of a move is taken for its end. */
+const ownMoveTime = 850;
+const resizeWait = 100;
+/** How far a box may reach beyond the view, of the map's width and height. */
+const overhang = 0.05;
+
+const toBounds = ({ south, west, north, east }: Wgs84Box): L.LatLngBounds =>
+  L.latLngBounds([south, west], [north, east]);
+
+/** What some of the widget's layers can do. */
+interface LayerAbilities {
+  setZIndex?(zIndex: number): unknown;
+  redraw?(): unknown;
+  redrawWithImageUrlChange?(): unknown;
+}
+
+/** Draws with Leaflet: one widget map at a time in the page's element, and the layers that lie on it. */
+export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements MapWidget<L.Layer> {
+  private readonly layers = L.layerGroup();
+  private readonly loadHandlers = new Map<L.Layer, L.LeafletEventHandlerFnMap>();
+  private map!: L.Map;
+  private mapLifetime: Lifetime | undefined;
+  private target: CameraTarget | undefined;
+  private isZooming = false;
+  private lastOwnMove = 0;
+  private zoomLevels: readonly [lowest: number, highest: number] | undefined;
+
+  constructor(private readonly inputs: LeafletMapInputs) {
+    super('LeafletMap');
+  }
+
+  /** The widget's own map, for what is drawn beside the legend. Each display CRS has another. */
+  readonly getMap = (): L.Map => this.map;
+
+  readonly prepare = (crs: CrsBase): void => {
+    const { container, lifetime } = this.inputs;
+    const widgetCrs = createWidgetCrs(crs);
+    this.layers.remove();
+    this.mapLifetime?.end();
+    this.mapLifetime = lifetime.child();
+    this.isZooming = false;
+    this.lastOwnMove = performance.now();
+    const map = L.map(container, {
+      ...this.findZoomLimits(),
+      crs: widgetCrs,
+      maxBounds: toBounds(crs.getWgs84BBox()),
+      attributionControl: false,
+      zoomControl: false,
+      trackResize: false,
+      doubleClickZoom: false,
+      // The widget knows only some of the web views that tell no long press by themselves.
+      tapHold: true,
+    });
+    this.map = map;
+    this.mapLifetime.add(() => map.remove());
+    this.followMap(map, this.mapLifetime);
+    this.layers.addTo(map);
+  };
+
+  readonly moveCamera = async (target: CameraTarget): Promise<void> => {
+    const { map } = this;
+    // The widget forgets what it is asked during a zoom.
+    if (this.isZooming) await new Promise((resolve) => map.once('zoomend', resolve));
+    map.stop();
+    this.target = target;
+    this.lastOwnMove = performance.now();
+    const arrival = new Promise((resolve) => map.once('moveend', resolve));
+    const { center, height, box, animationTime } = target;
+    const [latitude, longitude] = center;
+    const { x, y } = this.getSize();
+    if (box === undefined) {
+      map.setView([latitude, longitude], getZoomLevel(height, { x, y }), { animate: false });
+    } else {
+      map.fitBounds(toBounds(box), {
+        animate: true,
+        duration: animationTime / 1000,
+        maxZoom: this.getZoomLevels()[1],
+        padding: [-overhang * x, -overhang * y],
+      });
+    }
+    await arrival;
+  };
+
+  readonly zoomBy = (levels: number): void => void this.map.setZoom(this.map.getZoom() + levels);
+
+  readonly getHeight = (): number => getHeight(this.map.getZoom(), this.getSize());
+  readonly getScale = (): number => getScale(this.map.getZoom());
+  readonly getSize = (): ScreenPoint => this.map.getSize();
+
+  readonly getCenter = (): LatLng => {
+    const { lat, lng } = this.map.getCenter();
+    return [lat, lng];
+  };
+
+  readonly getBounds = (): Wgs84Box => {
+    const bounds = this.map.getBounds();
+    return {
+      south: bounds.getSouth(),
+      west: bounds.getWest(),
+      north: bounds.getNorth(),
+      east: bounds.getEast(),
+    };
+  };
+
+  readonly toLatLng = ({ x, y }: ScreenPoint): LatLng => {
+    const { lat, lng } = this.map.containerPointToLatLng([x, y]);
+    return [lat, lng];
+  };
+
+  readonly toScreenPoint = ([latitude, longitude]: LatLng): ScreenPoint =>
+    this.map.latLngToContainerPoint([latitude, longitude]);
+
+  readonly addLayer = (layer: L.Layer, listener?: LayerLoadListener): void => {
+    if (listener !== undefined) {
+      const { onLoading, onLoad } = listener;
+      const handlers = { loading: onLoading, load: onLoad, error: onLoad };
+      this.loadHandlers.set(layer, handlers);
+      layer.on(handlers);
+    }
+    this.layers.addLayer(layer);
+    // Outside its zoom levels a tile layer has nothing to load, and says nothing.
+    if (layer instanceof L.GridLayer && !layer.isLoading()) listener?.onLoad();
+  };
+
+  readonly removeLayer = (layer: L.Layer): void => {
+    const handlers = this.loadHandlers.get(layer);
+    if (handlers !== undefined) layer.off(handlers);
+    this.loadHandlers.delete(layer);
+    this.layers.removeLayer(layer);
+  };
+
+  readonly setLayerPriority = (layer: L.Layer, priority: number): void => {
+    (layer as LayerAbilities).setZIndex?.(priority);
+  };
+
+  readonly reload = (): void => {
+    for (const layer of this.layers.getLayers() as LayerAbilities[]) {
+      if (layer.redrawWithImageUrlChange !== undefined) layer.redrawWithImageUrlChange();
+      else layer.redraw?.();
+    }
+  };
+
+  readonly getZoom = (): number => this.map.getZoom();
+
+  /** As they were set, else from the lowest to the highest level of the layers on the map. */
+  readonly getZoomLevels = (): readonly [lowest: number, highest: number] => {
+    const options = this.layers.getLayers().map((layer): L.GridLayerOptions => layer.options);
+    const lowest = options.flatMap(({ minZoom = [] }) => minZoom);
+    const highest = options.flatMap(({ maxZoom = [] }) => maxZoom);
+    return (
+      this.zoomLevels ??
+      (highest.length > 0
+        ? [Math.min(...lowest), Math.max(...highest)]
+        : [this.map.getMinZoom(), this.map.getMaxZoom()])
+    );
+  };
+
+  readonly setZoomLevels = (levels: readonly [lowest: number, highest: number]): void => {
+    this.zoomLevels = levels;
+  };
+
+  private findZoomLimits(): { minZoom: number; maxZoom: number } {
+    const { container, minHeight, maxHeight } = this.inputs;
+    const size = { x: container.clientWidth, y: container.clientHeight };
+    return { minZoom: getZoomLevel(maxHeight, size), maxZoom: getZoomLevel(minHeight, size) };
+  }
+
+  private followMap(map: L.Map, lifetime: Lifetime): void {
+    const { container } = this.inputs;
+    map.on('moveend', () => {
+      if (performance.now() - this.lastOwnMove >= ownMoveTime) this.announce('moved', undefined);
+    });
+    map.on('zoomstart', () => {
+      this.isZooming = true;
+    });
+    map.on('zoomend', () => {
+      this.isZooming = false;
+    });
+    map.on('focus blur', (event) => this.announce(event.type as 'focus' | 'blur', event));
+    lifetime.listen(container, 'keypress', (event) => this.announce('keypress', event));
+    lifetime.listen(container, 'touchstart', () => container.focus({ preventScroll: true }), {
+      passive: true,
+    });
+    this.followPointer(map, lifetime);
+    ElementResizeWatcher(container, () => this.fitContainer(map), resizeWait, lifetime);
+  }
+
+  private followPointer(map: L.Map, lifetime: Lifetime): void {
+    let isHeld = false;
+    lifetime.listen(this.inputs.container, 'pointerdown', () => {
+      isHeld = false;
+    });
+    map.on('click dblclick contextmenu mousemove', (event) => {
+      const { type, latlng } = event as L.LeafletMouseEvent;
+      if (latlng === undefined) return;
+      if (type === 'contextmenu') {
+        // A web view that tells long presses late tells them after the widget did.
+        if (isHeld) return;
+        isHeld = true;
+      }
+      this.announce('pointer', { type: type as PointerEventType, position: [latlng.lat, latlng.lng] });
+    });
+  }
+
+  private fitContainer(map: L.Map): void {
+    const hadSize = map.getSize().x > 0 && map.getSize().y > 0;
+    const { minZoom, maxZoom } = this.findZoomLimits();
+    map.setMinZoom(minZoom).setMaxZoom(maxZoom);
+    if (!hadSize) this.lastOwnMove = performance.now();
+    map.invalidateSize();
+    // What the camera saw could not be worked out without a size.
+    if (!hadSize && this.target !== undefined) {
+      this.moveCamera(this.target).catch(logFailure(this.logger, 'Moving the camera'));
+    }
+  }
+}
