@@ -91,6 +91,9 @@ describe('a move', () => {
     widget.getMap().panBy([30, 0], { animate: false });
     await wait(0);
     expect(moved).toHaveBeenCalledOnce();
+    passSeconds(2);
+    await widget.moveCamera({ ...warsaw, center: [48, 2] });
+    expect(moved).toHaveBeenCalledOnce();
   });
 
   it('of the camera is not lost during a zoom by hand', async () => {

@@ -86,9 +86,9 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     const { map } = this;
     // The widget forgets what it is asked during a zoom.
     if (this.isZooming) await new Promise((resolve) => map.once('zoomend', resolve));
+    this.lastOwnMove = performance.now();
     map.stop();
     this.target = target;
-    this.lastOwnMove = performance.now();
     const arrival = new Promise((resolve) => map.once('moveend', resolve));
     const { center, height, box, animationTime } = target;
     const [latitude, longitude] = center;

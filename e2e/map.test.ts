@@ -1,0 +1,205 @@
+import { rmSync } from 'node:fs';
+import { type Browser, chromium, type Page } from 'playwright';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { type Demo, startDemo } from '../demo/server';
+import { sampleConfiguration } from '../src/model/sample';
+import { chromiumPath } from '../tools/chromium';
+import { buildMapPage } from './harness';
+import type {} from './map-page';
+
+let pageFolder: string;
+let demo: Demo;
+let browser: Browser;
+let page: Page;
+/** What the page was answered since the map was opened. */
+let answers: { readonly address: URL; readonly type: string | undefined }[] = [];
+
+beforeAll(async () => {
+  pageFolder = await buildMapPage(new URL('map-page.ts', import.meta.url));
+  demo = await startDemo({ port: 0, pageFolder });
+  browser = await chromium.launch({ executablePath: chromiumPath() });
+}, 60_000);
+afterAll(async () => {
+  await browser.close();
+  await demo.close();
+  rmSync(pageFolder, { recursive: true });
+});
+
+beforeEach(async () => {
+  demo.controls.reset();
+  page = await browser.newPage({ viewport: { width: 360, height: 640 }, hasTouch: true });
+  page.on('response', (response) => {
+    answers.push({ address: new URL(response.url()), type: response.headers()['content-type'] });
+  });
+  await page.goto(demo.address);
+  return () => page.close();
+});
+
+type Entry = Record<string, unknown>;
+
+/** The sample's base map and the three layers of one map service, from the ground up. */
+async function openMap(cameraPosition = 'europe', changes: Record<string, Entry> = {}): Promise<void> {
+  answers = [];
+  const sample = sampleConfiguration(demo.address);
+  const ids = ['base-map', 'land', 'borders', 'places'];
+  const entries = ids.map((id) => ({ id, name: id, dataset: id, ...changes[id] }));
+  const configuration = {
+    ...sample,
+    legends: [{ id: 'world', name: 'World', entries }],
+    workspaces: [{ ...sample.workspaces[0]!, activeCameraPositions: { main: cameraPosition } }],
+    mapCompositions: [],
+  };
+  await page.evaluate((document) => showMap(document), configuration);
+  await page.waitForLoadState('networkidle');
+}
+
+const layersAsked = (): (string | null)[] => [
+  ...new Set(
+    answers.flatMap(({ address }) => {
+      if (address.pathname.startsWith('/tiles')) return ['tiles'];
+      return address.pathname === '/wms' ? [address.searchParams.get('layers')] : [];
+    }),
+  ),
+];
+
+describe('a map with tiles and three layers of one service', () => {
+  it.each([
+    ['europe', ['tiles', 'land,borders,places']],
+    ['europe-geographic', ['land,borders,places']],
+    ['country-grid', ['land,borders,places']],
+  ])('looks at %s with one request for all three', async (cameraPosition, layers) => {
+    await openMap(cameraPosition);
+    expect(layersAsked()).toEqual(layers);
+    expect(new Set(answers.map(({ type }) => type))).toEqual(new Set(['image/png']));
+  });
+
+  it('follows the legend: what is switched off, faded and moved', async () => {
+    await openMap();
+    const layers = await page.evaluate(async () => {
+      const { activeLegendHandleMain: legend } = shownMap;
+      const [base, land, borders] = await legend.getFlattenedLegendEntries();
+      await legend.setLegendEntryVisibility(borders!, false);
+      await legend.setLegendEntryOpacity(land!, 0.5);
+      await legend.setLegendEntryPosition(base!, 3);
+      await new Promise((resolve) => shownMap.mapadapter.once('alllegendentriesloaded', resolve));
+      const shown = [...document.querySelectorAll<HTMLElement>('.leaflet-tile-pane > .leaflet-layer')];
+      return shown
+        .sort((a, b) => Number(a.style.zIndex) - Number(b.style.zIndex))
+        .map((layer) => {
+          const { pathname, searchParams } = new URL(layer.querySelector('img')!.src);
+          return [searchParams.get('layers') ?? pathname.split('/')[1], layer.style.opacity || '1'];
+        });
+    });
+    expect(layers).toEqual([
+      ['land', '0.5'],
+      ['places', '1'],
+      ['tiles', '1'],
+    ]);
+  });
+
+  it('shows the tiles when the service of the others is out of order', async () => {
+    demo.controls.spoil('/wms', { status: 500 });
+    await openMap();
+    const loaded = await page.evaluate(() => {
+      const tiles = [...document.querySelectorAll<HTMLImageElement>('.leaflet-tile-loaded')];
+      return tiles.filter(({ naturalWidth }) => naturalWidth > 0).length;
+    });
+    expect(loaded).toBeGreaterThan(3);
+    expect(
+      await page.evaluate(async () => {
+        const entries = await shownMap.activeLegendHandleMain.getFlattenedLegendEntries();
+        return entries.some((entry) => shownMap.mapadapter.isLegendEntryLoading(entry));
+      }),
+    ).toBe(false);
+  });
+});
+
+describe('a finger on the map', () => {
+  /** Records what the camera handle and the map's dispatcher tell. */
+  const listen = () =>
+    page.evaluate(() => {
+      const events: string[] = [];
+      Object.assign(globalThis, { events });
+      shownMap.activeCameraPositionHandleMain.on('cameraPositionChanged', (_event, { context }) =>
+        events.push(context === shownMap.mapadapter ? 'moved by hand' : 'moved'),
+      );
+      for (const type of ['tap', 'hold']) {
+        shownMap.eventDispatcher.addEventListener(type, () => void events.push(type));
+      }
+    });
+  const heard = () => page.evaluate<string[]>('events');
+
+  async function touch(path: readonly (readonly [x: number, y: number])[], rest = 0): Promise<void> {
+    const session = await page.context().newCDPSession(page);
+    const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', point?: readonly [number, number]) =>
+      session.send('Input.dispatchTouchEvent', {
+        type,
+        touchPoints: point === undefined ? [] : [{ x: point[0], y: point[1] }],
+      });
+    await send('touchStart', path[0]);
+    for (const point of path.slice(1)) await send('touchMove', point);
+    await page.waitForTimeout(rest);
+    await send('touchEnd');
+  }
+
+  it('moves it, which the camera handle hears once and the map not again', async () => {
+    await openMap();
+    await listen();
+    await page.waitForTimeout(900);
+    await touch(
+      [
+        [180, 400],
+        [180, 380],
+        [180, 340],
+        [180, 300],
+      ],
+      300,
+    );
+    await page.waitForTimeout(500);
+    expect(await heard()).toEqual(['moved by hand']);
+    const [latitude] = await page.evaluate(() => shownMap.widget.getCenter());
+    expect(latitude).toBeLessThan(50);
+    await page.evaluate(() =>
+      shownMap.activeCameraPositionHandleMain.setCameraPosition({ latitude: 48, longitude: 2 }),
+    );
+    await page.waitForTimeout(1000);
+    expect(await heard()).toEqual(['moved by hand', 'moved']);
+    expect((await page.evaluate(() => shownMap.widget.getCenter()))[0]).toBeCloseTo(48, 0);
+  });
+
+  it('taps and holds', async () => {
+    await openMap();
+    await listen();
+    await touch([[180, 300]]);
+    await page.waitForTimeout(300);
+    await touch([[100, 300]], 1500);
+    await page.waitForTimeout(300);
+    expect(await heard()).toEqual(['tap', 'hold']);
+  });
+});
+
+it('a zoom by hand over a limit shows and hides the layer', async () => {
+  await openMap('europe', { 'base-map': { heightBounds: { upperBound: 6_000_000 } } });
+  const countTiles = () => page.locator('img[src*="/tiles/"]').count();
+  const zoom = async (levels: number): Promise<number> => {
+    await page.evaluate((by) => shownMap.widget.zoomBy(by), levels);
+    await page.waitForTimeout(1000);
+    return countTiles();
+  };
+  await page.waitForTimeout(900);
+  expect(await countTiles()).toBeGreaterThan(0);
+  expect(await zoom(-2)).toBe(0);
+  expect(await zoom(2)).toBeGreaterThan(0);
+});
+
+it('another coordinate system brings another map with what fits there', async () => {
+  await openMap();
+  await page.evaluate(() => shownMap.activeCameraPositionHandleMain.setDisplayCRS('EPSG:2180'));
+  await page.waitForLoadState('networkidle');
+  expect(await page.locator('.leaflet-map-pane').count()).toBe(1);
+  const reasons = await page.evaluate(async () => {
+    const entries = await shownMap.activeLegendHandleMain.getFlattenedLegendEntries();
+    return entries.map((entry) => shownMap.mapadapter.getNoDisplayReason(entry));
+  });
+  expect(reasons).toEqual(['cluster-does-not-support-crs', undefined, undefined, undefined]);
+});
