@@ -47,6 +47,16 @@ export default defineConfig({
         extends: true,
         test: { name: 'node', environment: 'node', include: ['{demo,tools}/**/*.test.ts'] },
       },
+      {
+        extends: true,
+        test: {
+          name: 'e2e',
+          environment: 'node',
+          include: ['e2e/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 120_000,
+        },
+      },
     ],
   },
 });

@@ -1,0 +1,22 @@
+import { fileURLToPath } from 'node:url';
+import { chromium } from 'playwright';
+import { build, type Rolldown } from 'vite';
+import { chromiumPath } from '../tools/chromium';
+
+/** Runs a measurement in an empty page of a real browser; the module's script defines it as a global function. */
+export async function measureInBrowser<T>(module: URL, measurement: string): Promise<T> {
+  const [{ output }] = (await build({
+    configFile: false,
+    publicDir: false,
+    logLevel: 'warn',
+    build: { write: false, lib: { entry: fileURLToPath(module), formats: ['iife'], name: 'bench' } },
+  })) as Rolldown.RolldownOutput[] as [Rolldown.RolldownOutput];
+  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  try {
+    const page = await browser.newPage();
+    await page.addScriptTag({ content: output[0].code });
+    return await page.evaluate<T>(measurement);
+  } finally {
+    await browser.close();
+  }
+}
