@@ -50,8 +50,15 @@ async function openMap(cameraPosition = 'europe', changes: Record<string, Entry>
     mapCompositions: [],
   };
   await page.evaluate((document) => showMap(document), configuration);
-  await page.waitForLoadState('networkidle');
+  await loaded();
 }
+
+/** All pictures that the map has asked for are there. */
+const loaded = () =>
+  page.waitForFunction(() => {
+    const pictures = [...document.querySelectorAll<HTMLImageElement>('#map img')];
+    return pictures.length > 0 && pictures.every(({ complete }) => complete);
+  });
 
 const layersAsked = (): (string | null)[] => [
   ...new Set(
@@ -69,28 +76,29 @@ describe('a map with tiles and three layers of one service', () => {
     ['country-grid', ['land,borders,places']],
   ])('looks at %s with one request for all three', async (cameraPosition, layers) => {
     await openMap(cameraPosition);
-    expect(layersAsked()).toEqual(layers);
+    await expect.poll(layersAsked).toEqual(layers);
     expect(new Set(answers.map(({ type }) => type))).toEqual(new Set(['image/png']));
   });
 
   it('follows the legend: what is switched off, faded and moved', async () => {
     await openMap();
-    const layers = await page.evaluate(async () => {
+    await page.evaluate(async () => {
       const { activeLegendHandleMain: legend } = shownMap;
       const [base, land, borders] = await legend.getFlattenedLegendEntries();
       await legend.setLegendEntryVisibility(borders!, false);
       await legend.setLegendEntryOpacity(land!, 0.5);
       await legend.setLegendEntryPosition(base!, 3);
-      await new Promise((resolve) => shownMap.mapadapter.once('alllegendentriesloaded', resolve));
-      const shown = [...document.querySelectorAll<HTMLElement>('.leaflet-tile-pane > .leaflet-layer')];
-      return shown
-        .sort((a, b) => Number(a.style.zIndex) - Number(b.style.zIndex))
-        .map((layer) => {
-          const { pathname, searchParams } = new URL(layer.querySelector('img')!.src);
-          return [searchParams.get('layers') ?? pathname.split('/')[1], layer.style.opacity || '1'];
-        });
     });
-    expect(layers).toEqual([
+    const readLayers = () =>
+      page.evaluate(() =>
+        [...document.querySelectorAll<HTMLElement>('.leaflet-tile-pane > .leaflet-layer')]
+          .sort((a, b) => Number(a.style.zIndex) - Number(b.style.zIndex))
+          .map((layer) => {
+            const { pathname, searchParams } = new URL(layer.querySelector('img')!.src);
+            return [searchParams.get('layers') ?? pathname.split('/')[1], layer.style.opacity || '1'];
+          }),
+      );
+    await expect.poll(readLayers).toEqual([
       ['land', '0.5'],
       ['places', '1'],
       ['tiles', '1'],
@@ -100,19 +108,23 @@ describe('a map with tiles and three layers of one service', () => {
   it('shows the tiles when the service of the others is out of order', async () => {
     demo.controls.spoil('/wms', { status: 500 });
     await openMap();
-    const loaded = await page.evaluate(() => {
-      const tiles = [...document.querySelectorAll<HTMLImageElement>('.leaflet-tile-loaded')];
-      return tiles.filter(({ naturalWidth }) => naturalWidth > 0).length;
-    });
-    expect(loaded).toBeGreaterThan(3);
-    expect(
-      await page.evaluate(async () => {
+    const isLoading = () =>
+      page.evaluate(async () => {
         const entries = await shownMap.activeLegendHandleMain.getFlattenedLegendEntries();
         return entries.some((entry) => shownMap.mapadapter.isLegendEntryLoading(entry));
-      }),
-    ).toBe(false);
+      });
+    await expect.poll(isLoading).toBe(false);
+    const widths = await page.evaluate(() =>
+      [...document.querySelectorAll<HTMLImageElement>('img[src*="/tiles/"]')].map(
+        (tile) => tile.naturalWidth,
+      ),
+    );
+    expect(new Set(widths)).toEqual(new Set([256]));
   });
 });
+
+/** Until then, the map takes the end of a move for that of its own. */
+const ownMoveTime = 900;
 
 describe('a finger on the map', () => {
   /** Records what the camera handle and the map's dispatcher tell. */
@@ -145,24 +157,17 @@ describe('a finger on the map', () => {
   it('moves it, which the camera handle hears once and the map not again', async () => {
     await openMap();
     await listen();
-    await page.waitForTimeout(900);
+    await page.waitForTimeout(ownMoveTime);
     await touch(
-      [
-        [180, 400],
-        [180, 380],
-        [180, 340],
-        [180, 300],
-      ],
+      [400, 380, 340, 300].map((y) => [180, y] as const),
       300,
     );
-    await page.waitForTimeout(500);
-    expect(await heard()).toEqual(['moved by hand']);
-    const [latitude] = await page.evaluate(() => shownMap.widget.getCenter());
-    expect(latitude).toBeLessThan(50);
+    await expect.poll(heard).toEqual(['moved by hand']);
+    expect((await page.evaluate(() => shownMap.widget.getCenter()))[0]).toBeLessThan(50);
     await page.evaluate(() =>
       shownMap.activeCameraPositionHandleMain.setCameraPosition({ latitude: 48, longitude: 2 }),
     );
-    await page.waitForTimeout(1000);
+    await page.waitForTimeout(ownMoveTime);
     expect(await heard()).toEqual(['moved by hand', 'moved']);
     expect((await page.evaluate(() => shownMap.widget.getCenter()))[0]).toBeCloseTo(48, 0);
   });
@@ -171,31 +176,29 @@ describe('a finger on the map', () => {
     await openMap();
     await listen();
     await touch([[180, 300]]);
-    await page.waitForTimeout(300);
-    await touch([[100, 300]], 1500);
-    await page.waitForTimeout(300);
+    await expect.poll(heard).toEqual(['tap']);
+    await touch([[100, 300]], 1200);
+    await page.waitForTimeout(100);
     expect(await heard()).toEqual(['tap', 'hold']);
   });
 });
 
 it('a zoom by hand over a limit shows and hides the layer', async () => {
   await openMap('europe', { 'base-map': { heightBounds: { upperBound: 6_000_000 } } });
-  const countTiles = () => page.locator('img[src*="/tiles/"]').count();
-  const zoom = async (levels: number): Promise<number> => {
-    await page.evaluate((by) => shownMap.widget.zoomBy(by), levels);
-    await page.waitForTimeout(1000);
-    return countTiles();
-  };
-  await page.waitForTimeout(900);
-  expect(await countTiles()).toBeGreaterThan(0);
-  expect(await zoom(-2)).toBe(0);
-  expect(await zoom(2)).toBeGreaterThan(0);
+  await page.waitForTimeout(ownMoveTime);
+  const hasTiles = async () => (await page.locator('img[src*="/tiles/"]').count()) > 0;
+  expect(await hasTiles()).toBe(true);
+  await page.evaluate(() => shownMap.widget.zoomBy(-2));
+  await expect.poll(hasTiles).toBe(false);
+  await page.evaluate(() => shownMap.widget.zoomBy(2));
+  await expect.poll(hasTiles).toBe(true);
 });
 
 it('another coordinate system brings another map with what fits there', async () => {
   await openMap();
   await page.evaluate(() => shownMap.activeCameraPositionHandleMain.setDisplayCRS('EPSG:2180'));
-  await page.waitForLoadState('networkidle');
+  await expect.poll(layersAsked).toContain('land,borders,places');
+  await loaded();
   expect(await page.locator('.leaflet-map-pane').count()).toBe(1);
   const reasons = await page.evaluate(async () => {
     const entries = await shownMap.activeLegendHandleMain.getFlattenedLegendEntries();

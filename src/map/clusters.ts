@@ -86,8 +86,8 @@ function areServicesEqual(a: ServiceRecord, b: ServiceRecord): boolean {
   return false;
 }
 
-/** Whether an entry joins the layer of the one before it. */
-export function sharesLayer(first: LayerFacts, next: LayerFacts): boolean {
+/** Whether one layer can show both entries, as far as the configuration tells. */
+export function sharesLayer(first: ClusterProperties, next: ClusterProperties): boolean {
   const [service, nextService] = [first.serviceAsset, next.serviceAsset];
   return (
     service !== null &&
@@ -100,7 +100,6 @@ export function sharesLayer(first: LayerFacts, next: LayerFacts): boolean {
     !isPins(next) &&
     areBoundsEqual(first.heightBoundsAsset, next.heightBoundsAsset) &&
     equalScaleRanges(first.scaleBoundsEntriesAsset?.entries, next.scaleBoundsEntriesAsset?.entries) &&
-    first.supportsCrs === next.supportsCrs &&
     (nextService.type !== 'qaptService' || nextService.application === service.application) &&
     areServicesEqual(service, nextService)
   );

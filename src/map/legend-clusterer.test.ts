@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { mapCrs } from '../geo/crs-fixture';
 import type { PlainObject } from '../kernel/checks';
+import { createDeferred } from '../kernel/promises';
 import type { LegendEntryModelBase } from '../model/legends';
 import { createModels } from '../model/models';
 import { ClusterPropertiesFactory } from './cluster-properties';
@@ -29,6 +30,15 @@ function createClusterer(crsCode = 'EPSG:3857') {
   return { detector, clusterer: new LegendClusterer(mapCrs(crsCode), inputs) };
 }
 
+async function group(
+  clusterer: LegendClusterer,
+  ...args: Parameters<LegendClusterer['calculateClusters']>
+): Promise<CrsAwareCluster[]> {
+  let clusters: CrsAwareCluster[] = [];
+  for await (clusters of clusterer.calculateClusters(...args));
+  return clusters;
+}
+
 const idsOf = (clusters: readonly CrsAwareCluster[]) =>
   clusters.map((cluster) => cluster.getLegendEntryIds().join(''));
 
@@ -54,7 +64,7 @@ it.each<[a: Partial<LayerSketch>, b: Partial<LayerSketch>, together: boolean]>([
   ]),
 ])('entries that follow each other share a layer or not: %o and %o', async (a, b, together) => {
   const entries = await getEntries({ id: 'a', ...a }, { id: 'b', ...b });
-  const clusters = await createClusterer().clusterer.calculateClusters(entries);
+  const clusters = await group(createClusterer().clusterer, entries);
   expect(idsOf(clusters)).toEqual(together ? ['ab'] : ['a', 'b']);
 });
 
@@ -65,9 +75,9 @@ it('refuses two services that share an id', async () => {
   const entries = await Promise.all(
     [first!, second!].map((asset) => modelManager.getModel('legendEntry', asset)),
   );
-  await expect(
-    createClusterer().clusterer.calculateClusters(entries as LegendEntryModelBase[]),
-  ).rejects.toThrow('SystemException: services are different but have the same ID');
+  await expect(group(createClusterer().clusterer, entries as LegendEntryModelBase[])).rejects.toThrow(
+    'SystemException: services are different but have the same ID',
+  );
 });
 
 describe('a changed legend', () => {
@@ -81,15 +91,15 @@ describe('a changed legend', () => {
       { id: 'e' },
       { id: 'x' },
     );
-    const former = await clusterer.calculateClusters([a!, b!, c!, d!, e!]);
+    const former = await group(clusterer, [a!, b!, c!, d!, e!]);
     expect(idsOf(former)).toEqual(['ab', 'c', 'de']);
     // x comes between two clusters, and d leaves its own.
-    const changed = await clusterer.calculateClusters([a!, b!, x!, c!, e!], former);
+    const changed = await group(clusterer, [a!, b!, x!, c!, e!], former);
     expect(idsOf(changed)).toEqual(['ab', 'x', 'c', 'e']);
     expect(changed[0]).toBe(former[0]);
     expect(changed[2]).toBe(former[1]);
     // Within a cluster, a new entry joins it.
-    expect(idsOf(await clusterer.calculateClusters([a!, x!, b!], former))).toEqual(['axb']);
+    expect(idsOf(await group(clusterer, [a!, x!, b!], former))).toEqual(['axb']);
   });
 });
 
@@ -98,7 +108,7 @@ describe('a layer in a coordinate system', () => {
     const { detector, clusterer } = createClusterer(crsCode);
     detector.verifyIfLayerSupportsCrs.mockImplementation(async (_service, fsd) => fsd.layerName !== 'lost');
     detector.getServiceMetadata.mockRejectedValue(new Error('out of order'));
-    const clusters = await clusterer.calculateClusters(await getEntries(...sketches));
+    const clusters = await group(clusterer, await getEntries(...sketches));
     const facts = clusters.map(({ supportsCrs, error }) => [supportsCrs, error]);
     return { facts, questions: detector.getServiceMetadata.mock.calls.length };
   };
@@ -128,4 +138,17 @@ describe('a layer in a coordinate system', () => {
     expect(facts).toEqual([[supportsCrs, false]]);
     expect(questions).toBe(0);
   });
+});
+
+it('does not keep the layers of others waiting for a slow service', async () => {
+  const { detector, clusterer } = createClusterer();
+  const slow = createDeferred<PlainObject>();
+  detector.getServiceMetadata.mockReturnValueOnce(slow.promise);
+  const entries = await getEntries({ id: 'slow', service: 'wms-slow' }, { id: 'base', service: 'osm' });
+  const lists: string[][] = [];
+  for await (const clusters of clusterer.calculateClusters(entries)) {
+    lists.push(idsOf(clusters));
+    if (clusters.length > 0) slow.resolve({});
+  }
+  expect(lists).toEqual([[], ['base'], ['slow', 'base']]);
 });

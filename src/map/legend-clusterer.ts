@@ -6,8 +6,9 @@ import type { ModelProvider } from '../kernel/model-manager';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ServiceModel } from '../model/services';
 import type { CapabilitiesDetectorBase } from '../services';
-import type { ClusterPropertiesFactory, ServiceRecord } from './cluster-properties';
+import type { ClusterProperties, ClusterPropertiesFactory, ServiceRecord } from './cluster-properties';
 import { CrsAwareCluster, type LayerFacts, sharesLayer } from './clusters';
+import { waitAtMost } from './patience';
 
 export type CapabilitiesSource = Pick<
   CapabilitiesDetectorBase,
@@ -20,7 +21,23 @@ export interface ClusteringInputs {
   readonly clusterPropertiesFactory: ClusterPropertiesFactory;
 }
 
+/** Whom to ask about a service. */
+interface Detection {
+  readonly detector: CapabilitiesSource;
+  readonly model: ServiceModel;
+}
+
+interface Member {
+  readonly entry: LegendEntryModelBase;
+  readonly properties: ClusterProperties;
+}
+
+/** Clusters that are known, or that wait for what a service can do. */
+type Part = readonly CrsAwareCluster[] | Promise<readonly CrsAwareCluster[]>;
+
 const logger = getLogger('LegendClusterer');
+/** Milliseconds that a changed legend waits for services before the map shows what is known. */
+const patience = 300;
 
 const isMercator = (crs: CrsBase): boolean => crs.getCode() === 'EPSG:3857';
 /** Services of which it is known without a question where they can be drawn. */
@@ -45,6 +62,7 @@ const keyOfLayer = (fsdAsset: PlainObject): string =>
  * holds as long as the clusterer lasts.
  */
 export class LegendClusterer {
+  private readonly detections = new PromiseMemo<string | undefined, Detection>();
   private readonly failingServices = new PromiseMemo<string | undefined, boolean>();
   private readonly crsSupport = new PromiseMemo<string, boolean>();
 
@@ -54,57 +72,83 @@ export class LegendClusterer {
   ) {}
 
   /**
-   * The clusters of the legend, in its order. Former ones whose entries still stand together are kept as they are; only
-   * the stretches between them are grouped.
+   * Answers the clusters of the legend, in its order. While services are slow to say what they can do, it answers those
+   * that are known: each list holds more than the one before, the last one all.
+   *
+   * Former clusters whose entries still stand together are kept as they are; only the stretches between them are grouped.
    */
-  readonly calculateClusters = async (
+  async *calculateClusters(
     legendEntries: readonly LegendEntryModelBase[],
     former: readonly CrsAwareCluster[] = [],
-  ): Promise<CrsAwareCluster[]> => {
+  ): AsyncGenerator<CrsAwareCluster[], void> {
+    const parts = await this.findParts(legendEntries, former);
+    const known = parts.map((part) => (part instanceof Promise ? [] : part));
+    const waiting = new Set<Promise<void>>();
+    parts.forEach((part, index) => {
+      if (!(part instanceof Promise)) return;
+      const arrival = part.then((clusters) => {
+        known[index] = clusters;
+        waiting.delete(arrival);
+      });
+      waiting.add(arrival);
+    });
+    // What is on the map already should stay there, not go and come back.
+    if (former.length > 0) await waitAtMost(patience, Promise.all(waiting));
+    for (;;) {
+      const { size } = waiting;
+      yield known.flat();
+      if (size === 0) return;
+      if (waiting.size === size) await Promise.race(waiting);
+    }
+  }
+
+  private async findParts(
+    legendEntries: readonly LegendEntryModelBase[],
+    former: readonly CrsAwareCluster[],
+  ): Promise<Part[]> {
+    const properties = await Promise.all(legendEntries.map(this.inputs.clusterPropertiesFactory.create));
     const own = former.filter(({ crs }) => crs === this.crs);
     const byFirstEntry = new Map(own.map((cluster) => [cluster.getLegendEntries()[0], cluster]));
-    const parts: (readonly CrsAwareCluster[] | Promise<readonly CrsAwareCluster[]>)[] = [];
-    let stretch: LegendEntryModelBase[] = [];
-    const endStretch = (): void => {
-      if (stretch.length > 0) parts.push(this.group(stretch));
-      stretch = [];
+    const parts: Part[] = [];
+    let run: Member[] = [];
+    const endRun = (): void => {
+      if (run.length > 0) parts.push(this.group(run));
+      run = [];
     };
     for (let index = 0; index < legendEntries.length; ) {
       const cluster = byFirstEntry.get(legendEntries[index]);
       const members = cluster?.getLegendEntries() ?? [];
       if (cluster !== undefined && members.every((entry, at) => entry === legendEntries[index + at])) {
-        endStretch();
+        endRun();
         parts.push([cluster]);
         index += members.length;
-      } else {
-        stretch.push(legendEntries[index++]!);
+        continue;
       }
+      const next = { entry: legendEntries[index]!, properties: properties[index]! };
+      if (run.length > 0 && !sharesLayer(run[0]!.properties, next.properties)) endRun();
+      run.push(next);
+      index++;
     }
-    endStretch();
-    return (await Promise.all(parts)).flat();
-  };
-
-  private async group(legendEntries: readonly LegendEntryModelBase[]): Promise<CrsAwareCluster[]> {
-    const facts = await Promise.all(legendEntries.map(this.findFacts));
-    const runs: { readonly first: LayerFacts; readonly entries: LegendEntryModelBase[] }[] = [];
-    legendEntries.forEach((entry, index) => {
-      const last = runs.at(-1);
-      if (last !== undefined && sharesLayer(last.first, facts[index]!)) last.entries.push(entry);
-      else runs.push({ first: facts[index]!, entries: [entry] });
-    });
-    return runs.map(({ first, entries }) => new CrsAwareCluster(this.crs, first, entries));
+    endRun();
+    return parts;
   }
 
-  private readonly findFacts = async (entry: LegendEntryModelBase): Promise<LayerFacts> => {
-    const properties = await this.inputs.clusterPropertiesFactory.create(entry);
-    const { fsdAsset, serviceAsset } = properties;
-    if (serviceAsset === null) return { ...properties, supportsCrs: null, error: null };
-    const [supportsCrs, error] = await Promise.all([
-      this.supportsCrs(fsdAsset, serviceAsset),
-      this.isFailing(serviceAsset),
+  /** One cluster, unless the service cannot draw all of the layers in this coordinate system. */
+  private async group(run: readonly Member[]): Promise<CrsAwareCluster[]> {
+    const { serviceAsset } = run[0]!.properties;
+    const [error, ...support] = await Promise.all([
+      serviceAsset && this.isFailing(serviceAsset),
+      ...run.map(({ properties }) => this.supportsCrs(properties)),
     ]);
-    return { ...properties, supportsCrs, error };
-  };
+    const alike: { readonly facts: LayerFacts; readonly entries: LegendEntryModelBase[] }[] = [];
+    run.forEach(({ entry, properties }, index) => {
+      const supportsCrs = support[index]!;
+      const last = alike.at(-1);
+      if (last?.facts.supportsCrs === supportsCrs) last.entries.push(entry);
+      else alike.push({ facts: { ...properties, supportsCrs, error }, entries: [entry] });
+    });
+    return alike.map(({ facts, entries }) => new CrsAwareCluster(this.crs, facts, entries));
+  }
 
   /** Asked once: a service that was found failing counts as failing from then on. */
   private async isFailing(service: ServiceRecord): Promise<boolean> {
@@ -129,24 +173,25 @@ export class LegendClusterer {
     }
   }
 
-  private async supportsCrs(fsdAsset: PlainObject, service: ServiceRecord): Promise<boolean> {
-    const isSupported = knownCrsSupport[service.type];
+  private async supportsCrs({ fsdAsset, serviceAsset }: ClusterProperties): Promise<boolean | null> {
+    if (serviceAsset === null) return null;
+    const isSupported = knownCrsSupport[serviceAsset.type];
     if (isSupported !== undefined) return isSupported(this.crs);
     try {
-      return await this.crsSupport.get(`${service.id} ${keyOfLayer(fsdAsset)}`, async () => {
-        const { detector, model } = await this.detect(service);
+      return await this.crsSupport.get(`${serviceAsset.id} ${keyOfLayer(fsdAsset)}`, async () => {
+        const { detector, model } = await this.detect(serviceAsset);
         return detector.verifyIfLayerSupportsCrs(model, fsdAsset, this.crs);
       });
     } catch (error) {
-      logger.warn(`A layer of the service ${service.id} may not support ${this.crs.getCode()}`, error);
+      logger.warn(`A layer of the service ${serviceAsset.id} may not support ${this.crs.getCode()}`, error);
       return false;
     }
   }
 
-  private async detect(
-    service: ServiceRecord,
-  ): Promise<{ detector: CapabilitiesSource; model: ServiceModel }> {
-    const model = (await this.inputs.modelManager.getModel('service', service)) as ServiceModel;
-    return { detector: this.inputs.capabilitiesDetectorFactory.create(service), model };
+  private detect(service: ServiceRecord): Promise<Detection> {
+    return this.detections.get(service.id, async () => {
+      const model = (await this.inputs.modelManager.getModel('service', service)) as ServiceModel;
+      return { detector: this.inputs.capabilitiesDetectorFactory.create(service), model };
+    });
   }
 }

@@ -38,6 +38,7 @@ export interface LegendDisplayInputs<L> {
 }
 
 const pending = 'will-be-displayed-(should-not-occur-after-refresh-completes)';
+const failure = 'display-failed';
 const logger = getLogger('LegendDisplay');
 
 /** Keeps the layers on the map in step with the legend, and tells of each legend entry why it is not shown. */
@@ -79,9 +80,16 @@ export class LegendDisplay<L> {
     if (this.clusters.some(isChanged)) await this.setClusters(this.clusters);
   }
 
+  /** Lets the next change try the layers again that could not be made. */
+  retryFailures(): void {
+    for (const [cluster, state] of this.states) {
+      if (!state.displayed && state.noDisplayReason === failure) this.states.delete(cluster);
+    }
+  }
+
   /**
    * Follows the legend at once: what has gone or no longer qualifies leaves the map, an equal new cluster takes a layer
-   * over. Done when all that can be shown is shown, the layers that failed before among them.
+   * over. Done when all that can be shown is shown.
    */
   setClusters(clusters: readonly CrsAwareCluster[]): Promise<void> {
     this.follow(clusters);
@@ -122,11 +130,11 @@ export class LegendDisplay<L> {
   private decide(cluster: CrsAwareCluster): void {
     const state = this.states.get(cluster);
     const obstacle = this.findObstacle(cluster);
-    if (state?.displayed && obstacle === undefined) return;
-    const noDisplayReason = obstacle ?? pending;
-    if (state?.displayed === false && state.noDisplayReason === noDisplayReason) return;
+    const reason = state?.displayed === false ? state.noDisplayReason : undefined;
+    const isDecided = state?.displayed || reason === pending || reason === failure;
+    if (obstacle === undefined ? isDecided : reason === obstacle) return;
     this.takeOff(cluster, state);
-    this.setState(cluster, { displayed: false, noDisplayReason });
+    this.setState(cluster, { displayed: false, noDisplayReason: obstacle ?? pending });
   }
 
   /** The first reason against showing a cluster. Search results are shown whatever their service can do. */
@@ -164,8 +172,8 @@ export class LegendDisplay<L> {
     } catch (error) {
       logger.warn('Layer display failed:');
       logger.warn(errorText(error));
-      const failure = { displayed: false, noDisplayReason: 'display-failed' } as const;
-      if (this.isPending(cluster)) this.finishDisplay(cluster, failure);
+      const state = { displayed: false, noDisplayReason: failure } as const;
+      if (this.isPending(cluster)) this.finishDisplay(cluster, state);
     }
   }
 

@@ -76,6 +76,22 @@ describe('a workspace that is opened', () => {
     expect(map.widget.getLayers()).toHaveLength(2);
   });
 
+  it('is open, and shows what it can, while a service does not answer', async () => {
+    const map = await createMap({ entries: [base, { id: 'silent', service: 'wms-silent' }] });
+    map.detector.getServiceMetadata.mockReturnValue(new Promise(() => {}));
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    try {
+      const opening = map.open();
+      await vi.waitFor(() => expect(map.widget.getLayers()).toEqual(['base']));
+      await vi.advanceTimersByTimeAsync(5000);
+      await opening;
+    } finally {
+      vi.useRealTimers();
+    }
+    await map.legend.removeLegendEntry('base');
+    await vi.waitFor(() => expect(map.widget.getLayers()).toEqual([]));
+  });
+
   it('shows a map that comes later, too', async () => {
     const { camera, legend, getCamera, ...map } = await openMap();
     const later = await createMap({ entries: world });

@@ -20,6 +20,7 @@ import type { MapCompositionEvents } from '../workspace/map-composition-change';
 import type { LegendClusterer } from './legend-clusterer';
 import type { LegendDisplay } from './legend-display';
 import type { CameraTarget, MapWidget } from './map-widget';
+import { waitAtMost } from './patience';
 
 export interface RendererInputs<L> {
   readonly activeLegendHandle: Listenable<LegendEvents> &
@@ -37,6 +38,8 @@ export interface RendererInputs<L> {
 }
 
 const logger = getLogger('MapRenderer');
+/** Milliseconds that a change of the map composition waits for slow services: nobody waits longer for the app. */
+const patience = 5000;
 
 /** Degrees, latitude first, as the map widget takes positions. */
 export const latLngDefinition: CrsRequest = { base: 'EPSG:4326', fixedAxes: 'neu' };
@@ -47,13 +50,14 @@ export const latLngDefinition: CrsRequest = { base: 'EPSG:4326', fixedAxes: 'neu
  */
 export class MapRenderer<L> {
   private readonly renderings = new PromiseLocker('force_rendering_lock');
-  private readonly clusterChanges = new PromiseLocker('Cluster manipulation operations');
   private readonly firstView = createDeferred();
   private camera: CameraPositionModelBase | undefined;
   /** The map does not stand yet where the camera position says. */
   private isCameraDue = false;
   private displayCrs: CrsRequest | undefined;
   private legendClusterer: LegendClusterer | undefined;
+  /** Updates may overlap while services are slow: the last one that has read the legend counts. */
+  private lastUpdate: symbol | undefined;
 
   /** @param owner the context that tells the map's own reports to the camera handle from the changes of others */
   constructor(
@@ -81,7 +85,10 @@ export class MapRenderer<L> {
     });
     lifetime.on(mapCompositionChangeController, 'mapCompositionChangeEnd', (_event, context) => {
       if (context) this.isCameraDue = false;
-      return mapCompositionChangeController.isChanging() ? undefined : this.render();
+      return mapCompositionChangeController.isChanging() ? undefined : waitAtMost(patience, this.render());
+    });
+    lifetime.add(() => {
+      this.lastUpdate = undefined;
     });
     // A map that comes after the workspace was opened hears of no change.
     activeCameraPositionHandle
@@ -139,22 +146,21 @@ export class MapRenderer<L> {
     this.display.clear();
   }
 
-  /** The lock lasts until the legend is followed, not until all layers are made: they may be long in coming. */
+  /** Done when all layers that can be shown are on the map, or when the legend has changed again. */
   private async updateLegend(): Promise<void> {
-    const { shown } = await this.followLegend();
+    const { legendClusterer, display } = this;
+    if (legendClusterer === undefined) return;
+    const update = Symbol('update');
+    this.lastUpdate = update;
+    const entries = await this.inputs.activeLegendHandle.getFlattenedLegendEntries();
+    let shown: Promise<void> | undefined;
+    display.retryFailures();
+    for await (const clusters of legendClusterer.calculateClusters(entries, display.getClusters())) {
+      if (this.lastUpdate !== update) return;
+      shown = display.setClusters(clusters);
+    }
     await shown;
   }
-
-  private readonly followLegend = this.clusterChanges.liftToLocked(
-    async (): Promise<{ shown?: Promise<void> }> => {
-      const { legendClusterer } = this;
-      if (legendClusterer === undefined) return {};
-      const entries = await this.inputs.activeLegendHandle.getFlattenedLegendEntries();
-      const clusters = await legendClusterer.calculateClusters(entries, this.display.getClusters());
-      // On another map by now, the rendering that brought it follows the legend.
-      return legendClusterer === this.legendClusterer ? { shown: this.display.setClusters(clusters) } : {};
-    },
-  );
 
   private async findTarget(camera: CameraPositionModelBase): Promise<CameraTarget> {
     const { crsManager, coordinatesTransformer } = this.inputs;

@@ -96,6 +96,17 @@ describe('a move', () => {
     expect(moved).toHaveBeenCalledOnce();
   });
 
+  it('beyond the edge of the coordinate system leads back to it, and is told once', async () => {
+    const { widget } = await createMap('EPSG:2180');
+    await widget.moveCamera(warsaw);
+    const moved = moves(widget);
+    passSeconds(0.9);
+    widget.getMap().panBy([0, 5000], { animate: false });
+    await wait(0);
+    expect(moved).toHaveBeenCalledOnce();
+    expect(widget.getBounds().south).toBeCloseTo(49, 0);
+  });
+
   it('of the camera is not lost during a zoom by hand', async () => {
     const { widget } = await createMap();
     await widget.moveCamera(warsaw);
@@ -124,6 +135,7 @@ describe('the size of the map', () => {
     const moved = moves(widget);
     Object.assign(container.style, { width: '360px', height: '640px' });
     await vi.waitFor(() => expect(widget.getHeight() / warsaw.height).toBeCloseTo(1, 0));
+    expect(widget.getCenter()).toEqual([expect.closeTo(52, 2), expect.closeTo(21, 2)]);
     expect(moved).not.toHaveBeenCalled();
   });
 });

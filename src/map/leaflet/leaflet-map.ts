@@ -68,14 +68,18 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     const map = L.map(container, {
       ...this.findZoomLimits(),
       crs: widgetCrs,
-      maxBounds: toBounds(crs.getWgs84BBox()),
       attributionControl: false,
       zoomControl: false,
       trackResize: false,
       doubleClickZoom: false,
+      // The edges are solid.
+      maxBoundsViscosity: 1,
       // The widget knows only some of the web views that tell no long press by themselves.
       tapHold: true,
     });
+    // As an option of the new map, they would also make the widget slide back from beyond them, even while the camera
+    // is being moved.
+    map.options.maxBounds = toBounds(crs.getWgs84BBox());
     this.map = map;
     this.mapLifetime.add(() => map.remove());
     this.followMap(map, this.mapLifetime);
@@ -192,7 +196,12 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
 
   private followMap(map: L.Map, lifetime: Lifetime): void {
     const { container } = this.inputs;
+    let isReturning = false;
     map.on('moveend', () => {
+      if (isReturning) return;
+      isReturning = true;
+      map.panInsideBounds(map.options.maxBounds!, { animate: false });
+      isReturning = false;
       if (performance.now() - this.lastOwnMove >= ownMoveTime) this.announce('moved', undefined);
     });
     map.on('zoomstart', () => {
