@@ -32,8 +32,8 @@ interface Member {
   readonly properties: ClusterProperties;
 }
 
-/** Clusters that are known, or that wait for what a service can do. */
-type Part = readonly CrsAwareCluster[] | Promise<readonly CrsAwareCluster[]>;
+/** Clusters of neighbours in the legend: known ones, or such that wait for what a service can do. */
+type Stretch = readonly CrsAwareCluster[] | Promise<readonly CrsAwareCluster[]>;
 
 const logger = getLogger('LegendClusterer');
 /** Milliseconds that a changed legend waits for services before the map shows what is known. */
@@ -81,12 +81,12 @@ export class LegendClusterer {
     legendEntries: readonly LegendEntryModelBase[],
     former: readonly CrsAwareCluster[] = [],
   ): AsyncGenerator<CrsAwareCluster[], void> {
-    const parts = await this.findParts(legendEntries, former);
-    const known = parts.map((part) => (part instanceof Promise ? [] : part));
+    const stretches = await this.findStretches(legendEntries, former);
+    const known = stretches.map((stretch) => (stretch instanceof Promise ? [] : stretch));
     const waiting = new Set<Promise<void>>();
-    parts.forEach((part, index) => {
-      if (!(part instanceof Promise)) return;
-      const arrival = part.then((clusters) => {
+    stretches.forEach((stretch, index) => {
+      if (!(stretch instanceof Promise)) return;
+      const arrival = stretch.then((clusters) => {
         known[index] = clusters;
         waiting.delete(arrival);
       });
@@ -102,17 +102,17 @@ export class LegendClusterer {
     }
   }
 
-  private async findParts(
+  private async findStretches(
     legendEntries: readonly LegendEntryModelBase[],
     former: readonly CrsAwareCluster[],
-  ): Promise<Part[]> {
+  ): Promise<Stretch[]> {
     const properties = await Promise.all(legendEntries.map(this.inputs.clusterPropertiesFactory.create));
     const own = former.filter(({ crs }) => crs === this.crs);
     const byFirstEntry = new Map(own.map((cluster) => [cluster.getLegendEntries()[0], cluster]));
-    const parts: Part[] = [];
+    const stretches: Stretch[] = [];
     let run: Member[] = [];
     const endRun = (): void => {
-      if (run.length > 0) parts.push(this.group(run));
+      if (run.length > 0) stretches.push(this.group(run));
       run = [];
     };
     for (let index = 0; index < legendEntries.length; ) {
@@ -120,7 +120,7 @@ export class LegendClusterer {
       const members = cluster?.getLegendEntries() ?? [];
       if (cluster !== undefined && members.every((entry, at) => entry === legendEntries[index + at])) {
         endRun();
-        parts.push([cluster]);
+        stretches.push([cluster]);
         index += members.length;
         continue;
       }
@@ -130,7 +130,7 @@ export class LegendClusterer {
       index++;
     }
     endRun();
-    return parts;
+    return stretches;
   }
 
   /** One cluster, unless the service cannot draw all of the layers in this coordinate system. */

@@ -333,6 +333,21 @@ describe('the view', () => {
     await vi.waitFor(() => expect(answered).toHaveBeenCalled());
   });
 
+  it('is still told in zoom levels, with a warning', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { adapter, widget } = await openMap();
+    expect(await adapter.getZoomLevels()).toEqual([0, 19]);
+    expect(await adapter.setZoomLevels([3, 9])).toEqual([3, 9]);
+    expect(widget.setZoomLevels).toHaveBeenCalledWith([3, 9]);
+    expect(await adapter.getCurrentZoomLevel()).toBe(5);
+    expect(warn.mock.calls.map(([, text]) => text)).toEqual(
+      ['getZoomLevels', 'setZoomLevels', 'getCurrentZoomLevel'].map(
+        (name) =>
+          `[DEPRECATED] Method ${name} is deprecated and WILL BE REMOVED in future version. Don't use it.`,
+      ),
+    );
+  });
+
   it('tells a tap by its place in the display CRS, the east first', async () => {
     const { widget, eventDispatcher } = await openMap({ displayCRS: 'EPSG:4326' });
     const taps: unknown[] = [];

@@ -64,8 +64,8 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     });
     this.renderer = new MapRenderer(inputs, this.display, this);
 
-    lifetime.on(activeCameraPositionHandle, 'zoomInClicked', () => widget.zoomBy(1));
-    lifetime.on(activeCameraPositionHandle, 'zoomOutClicked', () => widget.zoomBy(-1));
+    lifetime.on(activeCameraPositionHandle, 'zoomInClicked', () => this.whenShown(() => widget.zoomBy(1)));
+    lifetime.on(activeCameraPositionHandle, 'zoomOutClicked', () => this.whenShown(() => widget.zoomBy(-1)));
     lifetime.on(widget, 'moved', () => this.reportMove());
     lifetime.on(widget, 'pointer', (_event, payload) => this.firePointerEvents(payload));
     for (const event of ['keypress', 'focus', 'blur'] as const) {

@@ -16,7 +16,6 @@ export type EastNorthBox = readonly [west: number, south: number, east: number, 
 
 /** Why a legend entry is not on the map. */
 export type NoDisplayReason =
-  | 'cluster-in-different-supported-crs'
   | 'cluster-does-not-support-crs'
   | 'cluster-service-error'
   | 'cluster-not-in-height-limits'

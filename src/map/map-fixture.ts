@@ -47,7 +47,6 @@ export class PlainWidget extends AnnouncingSource<MapWidgetEvents> implements Ma
   readonly targets: CameraTarget[] = [];
   readonly layers = new Map<string, { priority: number; listener: LayerLoadListener | undefined }>();
   reach = { height: 1000, scale: 1000 };
-  readonly getContainerElement = () => document.body;
   readonly reload = vi.fn();
   readonly zoomBy = vi.fn();
   readonly setZoomLevels = vi.fn();

@@ -18,7 +18,7 @@ const defaultMetadataUrlTemplate =
 const imagerySets = ['Aerial', 'AerialWithLabels', 'Road'];
 const metadataTimeout = 30_000;
 
-export const metadataClient: HttpClient = bodyOnly(
+const metadataClient: HttpClient = bodyOnly(
   createHttpClient(convertMime(), timeoutAfter(metadataTimeout), failFromStatus()),
 );
 
@@ -30,7 +30,7 @@ export const quadkeyOf = ({ x, y, z }: Record<'x' | 'y' | 'z', number>): string 
   }).join('');
 
 /** The template has places for a tile's quadkey and subdomain and for the culture, which sets the language. */
-export class Map2DBingMapsLayer extends L.TileLayer {
+class Map2DBingMapsLayer extends L.TileLayer {
   constructor(
     private readonly tileUrlTemplate: string,
     private readonly subdomains: readonly string[],

@@ -3,44 +3,16 @@ import './map.css';
 import type { FactoryPattern } from '../../kernel/factories';
 import { MapConfigurationModel, MapConfigurationModelProvider } from '../../model/client-configuration';
 import type { Models } from '../../model/models';
-import type { Services } from '../../services';
 import { StringValueAttributionModel } from '../../workspace/attributions';
 import type { Workspace } from '../../workspace/compose';
 import { ClusterPropertiesFactory, type LayerSource } from '../cluster-properties';
 import { LegendClusterer } from '../legend-clusterer';
 import type { LayerCreatorRow } from '../legend-display';
 import { Map2DAdapter, type Map2DAdapterInputs } from '../map-2d-adapter';
-import { bingMapsLayerCreator } from './bing-maps-layer';
+import { createLayerCreators, type LayerInputs } from './layer-creators';
 import { LeafletMap } from './leaflet-map';
-import { type SearchRecordsetProvider, searchLayerCreator } from './search-layer';
-import { createHereLayer, createOsmLayer, simpleImageLayerCreator } from './tile-layers';
-import { wmsLayerCreator, zentroPlatformWmsLayerCreator } from './wms-layers';
 
 export type { SearchRecordsetProvider } from './search-layer';
-
-type LayerInputs = Pick<Models, 'crsManager' | 'boundingBoxConverter' | 'modelManager'> &
-  Pick<Services, 'capabilitiesDetectorFactory'> & {
-    /** Without it, search results are not shown on the map. */
-    readonly searchRecordsetProvider?: SearchRecordsetProvider | undefined;
-  };
-
-/** Which layer shows which kind of service. Kinds without a row are not shown. */
-function createLayerCreators(inputs: LayerInputs): LayerCreatorRow<L.Layer>[] {
-  const { searchRecordsetProvider } = inputs;
-  const createWmsLayer = wmsLayerCreator(inputs);
-  return [
-    ...(searchRecordsetProvider === undefined
-      ? []
-      : [[{ searchable: true }, searchLayerCreator(searchRecordsetProvider)] as const]),
-    [{ service: { type: 'osmService' } }, createOsmLayer],
-    [{ service: { type: 'bingMapsService' } }, bingMapsLayerCreator()],
-    [{ service: { type: 'wmsService' } }, createWmsLayer],
-    [{ service: { type: 'zentroPlatformService' } }, createWmsLayer],
-    [{ service: { type: 'hereService' } }, createHereLayer],
-    [{ service: { type: 'simpleImageFileService' } }, simpleImageLayerCreator(inputs)],
-    [{ service: { type: 'zentroPlatformWmsService' } }, zentroPlatformWmsLayerCreator(inputs)],
-  ];
-}
 
 export interface MapInputs
   extends LayerInputs,

@@ -128,6 +128,20 @@ describe('the size of the map', () => {
     expect(widget.getSize()).toMatchObject({ x: 360, y: 1920 });
   });
 
+  it('may be gone for a while', async () => {
+    const { widget, container } = await createMap();
+    await widget.moveCamera(warsaw);
+    const moved = moves(widget);
+    const zoom = widget.getZoom();
+    for (const display of ['none', 'block']) {
+      passSeconds(1);
+      container.style.display = display;
+      await wait(150);
+    }
+    expect(widget.getZoom()).toBe(zoom);
+    expect(moved).not.toHaveBeenCalled();
+  });
+
   it('may come after the camera', async () => {
     const { widget, container } = await createMap('EPSG:3857', createContainer(0, 0));
     await widget.moveCamera(warsaw);
@@ -162,6 +176,21 @@ describe('a layer', () => {
     await vi.waitFor(() =>
       expect([tiles, lost].map(({ onLoad }) => onLoad.mock.calls.length)).toEqual([1, 1]),
     );
+  });
+
+  it('widens the range of zoom levels, unless a script has set it', async () => {
+    const { widget } = await createMap();
+    await widget.moveCamera(warsaw);
+    expect(widget.getZoomLevels()).toEqual([0, 17]);
+    for (const [minZoom, maxZoom] of [
+      [3, 9],
+      [5, 12],
+    ] as const) {
+      widget.addLayer(L.tileLayer(layersUrl, { minZoom, maxZoom }));
+    }
+    expect(widget.getZoomLevels()).toEqual([3, 12]);
+    widget.setZoomLevels([1, 2]);
+    expect(widget.getZoomLevels()).toEqual([1, 2]);
   });
 
   it('stays through a change of the map, and its listener ends with it', async () => {

@@ -59,15 +59,14 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
 
   readonly prepare = (crs: CrsBase): void => {
     const { container, lifetime } = this.inputs;
-    const widgetCrs = createWidgetCrs(crs);
+    const options = { ...this.findZoomLimits(), crs: createWidgetCrs(crs) };
     this.layers.remove();
     this.mapLifetime?.end();
     this.mapLifetime = lifetime.child();
     this.isZooming = false;
     this.lastOwnMove = performance.now();
     const map = L.map(container, {
-      ...this.findZoomLimits(),
-      crs: widgetCrs,
+      ...options,
       attributionControl: false,
       zoomControl: false,
       trackResize: false,
@@ -237,6 +236,9 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
   }
 
   private fitContainer(map: L.Map): void {
+    const { clientWidth, clientHeight } = this.inputs.container;
+    // Hidden for a while, the map stays where it is.
+    if (clientWidth === 0 || clientHeight === 0) return;
     const hadSize = map.getSize().x > 0 && map.getSize().y > 0;
     const { minZoom, maxZoom } = this.findZoomLimits();
     map.setMinZoom(minZoom).setMaxZoom(maxZoom);

@@ -14,7 +14,7 @@ import { getSources } from './sources';
 type WmsOptions = Omit<L.WMSOptions, 'crs'> & SingleImageOptions;
 
 /** The widget writes boxes with the east first, as services up to version 1.1.1 take them. */
-export class WmsTileLayer extends L.TileLayer.WMS {
+class WmsTileLayer extends L.TileLayer.WMS {
   constructor(
     url: string,
     options: WmsOptions,
@@ -31,7 +31,7 @@ export class WmsTileLayer extends L.TileLayer.WMS {
 }
 
 /** One picture of the whole view from a map service. */
-export class Map2DNonTiledWmsLayer extends Map2DNonTiledLayer {
+class Map2DNonTiledWmsLayer extends Map2DNonTiledLayer {
   private readonly wmsParams: Readonly<Record<string, unknown>>;
 
   constructor(
