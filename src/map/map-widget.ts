@@ -32,7 +32,7 @@ export interface LayerLoadListener {
 
 /** The side of the map that draws. The engine decides what is drawn; only this side knows the widget. */
 export interface MapWidget<L> extends Listenable<MapWidgetEvents> {
-  /** Puts a new map into the place of the last one, without layers. When that fails, the last one stays. */
+  /** Puts a new map into the place of the last one, under the same layers. When that fails, the last one stays. */
   prepare(crs: CrsBase): void;
   /** Done when the map stands there. On a new map it is called in the same step, so that no map is without a view. */
   moveCamera(target: CameraTarget): Promise<void>;

@@ -61,7 +61,7 @@ export async function createMapAdapter({
     activeCameraPositionHandle: inputs.activeCameraPositionHandleMain,
     createLegendClusterer: (crs) => new LegendClusterer(crs, clustering),
     widget,
-    layerCreators: [...extendedLayerCreatorFactoryPatterns, ...createLayerCreators(inputs)],
+    layerCreators: createLayerCreators(inputs, extendedLayerCreatorFactoryPatterns),
     attribution,
   });
   return { mapadapter, widget };

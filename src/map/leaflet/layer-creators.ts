@@ -13,14 +13,18 @@ export type LayerInputs = Pick<Models, 'crsManager' | 'boundingBoxConverter' | '
     readonly searchRecordsetProvider?: SearchRecordsetProvider | undefined;
   };
 
-/** Which layer shows which kind of service. Kinds without a row are not shown. */
-export function createLayerCreators(inputs: LayerInputs): LayerCreatorRow<L.Layer>[] {
+/** Which layer shows which kind of service, those of others first. Kinds without a row are not shown. */
+export function createLayerCreators(
+  inputs: LayerInputs,
+  extendedLayerCreatorFactoryPatterns: readonly LayerCreatorRow<L.Layer>[],
+): LayerCreatorRow<L.Layer>[] {
   const { searchRecordsetProvider } = inputs;
   const createWmsLayer = wmsLayerCreator(inputs);
   return [
     ...(searchRecordsetProvider === undefined
       ? []
       : [[{ searchable: true }, searchLayerCreator(searchRecordsetProvider)] as const]),
+    ...extendedLayerCreatorFactoryPatterns,
     [{ service: { type: 'osmService' } }, createOsmLayer],
     [{ service: { type: 'bingMapsService' } }, bingMapsLayerCreator()],
     [{ service: { type: 'wmsService' } }, createWmsLayer],

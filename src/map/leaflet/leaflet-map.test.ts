@@ -232,7 +232,12 @@ it('leaves nothing in the page when its context has ended', async () => {
   const { widget, container } = await createMap();
   await widget.moveCamera(warsaw);
   const { parentElement } = container;
+  // Not even the zoom that it is in goes on.
+  widget.addLayer(L.tileLayer(layersUrl));
+  widget.zoomBy(1);
+  await vi.waitFor(() => expect(container.querySelector('.leaflet-zoom-anim')).not.toBeNull());
   lifetime.end();
+  await wait(300);
   parentElement!.append(container);
   expect(container.childElementCount).toBe(0);
   container.remove();

@@ -80,7 +80,11 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     // is being moved.
     map.options.maxBounds = toBounds(crs.getWgs84BBox());
     this.map = map;
-    this.mapLifetime.add(() => map.remove());
+    this.mapLifetime.add(() => {
+      map.remove();
+      // A zoom that is under way would go on without its map.
+      Object.assign(map, { _animatingZoom: false });
+    });
     this.followMap(map, this.mapLifetime);
     this.layers.addTo(map);
   };
@@ -89,6 +93,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     const { map } = this;
     // The widget forgets what it is asked during a zoom.
     if (this.isZooming) await new Promise((resolve) => map.once('zoomend', resolve));
+    if (map !== this.map || this.inputs.lifetime.hasEnded) return;
     this.lastOwnMove = performance.now();
     map.stop();
     this.target = target;

@@ -63,10 +63,11 @@ export abstract class Map2DNonTiledLayer extends L.Layer {
   }
 
   redraw(): this {
-    const view = this.findView();
+    const isInReach = this.isInReach();
+    const view = isInReach ? this.findView() : undefined;
     this.lastView = view;
     this.forget(this.awaited);
-    if (!this.isInReach()) this.forget(this.shown);
+    if (!isInReach) this.forget(this.shown);
     if (view === undefined) this.fire('load');
     else this.load(view).catch(() => this.fire('load'));
     return this;
@@ -78,7 +79,7 @@ export abstract class Map2DNonTiledLayer extends L.Layer {
     return !(minZoom && zoom < minZoom) && !(maxZoom && zoom > maxZoom);
   }
 
-  /** Nothing where there is no picture to ask for. */
+  /** Nothing where only a strip of the world can be seen. */
   private findView(): View | undefined {
     const bounds = this._map.getBounds();
     const southWest = L.latLng(
@@ -92,7 +93,7 @@ export abstract class Map2DNonTiledLayer extends L.Layer {
     const lowerLeft = this._map.latLngToContainerPoint(southWest);
     const upperRight = this._map.latLngToContainerPoint(northEast);
     const [width, height] = [upperRight.x - lowerLeft.x, lowerLeft.y - upperRight.y];
-    if (!this.isInReach() || width < smallestSide || height < smallestSide) return undefined;
+    if (width < smallestSide || height < smallestSide) return undefined;
     const crs = this._map.options.crs!;
     const [min, max] = [crs.project(southWest), crs.project(northEast)];
     return { box: [min.x, min.y, max.x, max.y], width, height };

@@ -1,5 +1,6 @@
 import L from 'leaflet';
 import type { CRSManager } from '../../geo';
+import { isAbsent } from '../../kernel/checks';
 import { getLogger } from '../../kernel/logging';
 import type { ModelProvider } from '../../kernel/model-manager';
 import type { ServiceModel } from '../../model/services';
@@ -134,8 +135,9 @@ async function createWmsLayer(
   const options = {
     ...settings,
     layers: (await Promise.all(names)).join(','),
-    format,
-    transparent,
+    // Whatever stands in the options is asked of the service, also without a value.
+    ...(!isAbsent(format) && { format }),
+    ...(!isAbsent(transparent) && { transparent }),
     opacity: cluster.opacity,
   };
   // The display CRS may be shown with other axes than its own; services know only these.
