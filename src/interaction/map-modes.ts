@@ -14,7 +14,7 @@ import {
 import { pageElement } from './page-element';
 
 export interface ModeInputs {
-  readonly modelManager: { getModelByAlias(category: 'mode', alias: string): Promise<unknown> };
+  readonly modelManager: { getModelByAlias(category: 'mode', alias: string): Promise<Mode> };
 }
 
 export type Modes = Awaited<ReturnType<typeof createModes>>;
@@ -30,9 +30,7 @@ export async function createModes({ modelManager }: ModeInputs) {
   const mapModeController = new SubmodeController(activeMapSubmodeHandle);
   const featureInfoModeController = new SubmodeController(activeFeatureInfoSubmodeHandle);
 
-  await activeApplicationModeHandle.loadModel(
-    (await modelManager.getModelByAlias('mode', 'activeMode')) as Mode,
-  );
+  await activeApplicationModeHandle.loadModel(await modelManager.getModelByAlias('mode', 'activeMode'));
   await mapModeController.setMode('featureInfo');
   await mapModeController.activate();
   await featureInfoModeController.setMode('none');

@@ -1,4 +1,4 @@
-import { hasMethod, InvalidArgument, isAbsent, isFunction, isObject, type PlainObject } from './checks';
+import { hasMethod, InvalidArgument, isAbsent, isObject, isPlainObject, type PlainObject } from './checks';
 import { isUnsafeKey } from './objects';
 import { SCHEMA_V01 } from './schema-versions';
 
@@ -73,21 +73,22 @@ const shown = (name: string, value: unknown): unknown => (isSecret(name) ? '***'
  * their own records; fields without a value are left out.
  */
 export async function toAsset(fieldMap: object): Promise<PlainObject> {
-  const fields = await Promise.all(
-    Object.entries(fieldMap).map(async ([name, value]) => [name, await value] as const),
-  );
-  const assets = await Promise.all(
+  const fields = Object.entries(fieldMap);
+  // Promises only for what needs them: a large legend has a hundred thousand plain values.
+  await Promise.all(
     fields
-      .filter(([, value]) => !isAbsent(value))
-      .map(async ([name, value]) => [name, await valueToAsset(value)] as const),
+      .filter(([, value]) => isObject(value))
+      .map(async (field) => {
+        field[1] = await valueToAsset(await field[1]);
+      }),
   );
-  return Object.fromEntries(assets);
+  return Object.fromEntries(fields.filter(([, value]) => !isAbsent(value)));
 }
 
 async function valueToAsset(value: unknown): Promise<unknown> {
   if (hasMethod(value, 'toAsset')) return value.toAsset();
-  if (Array.isArray(value)) return Promise.all(value.map(elementToAsset));
-  return isObject(value) && !isFunction(value) ? toAsset(value) : value;
+  if (Array.isArray(value)) return value.some(isObject) ? Promise.all(value.map(elementToAsset)) : [...value];
+  return isPlainObject(value) ? toAsset(value) : value;
 }
 
 async function elementToAsset(promised: unknown): Promise<unknown> {

@@ -1,5 +1,6 @@
 import { hasMethod, isAbsent, isObject } from './checks';
 import { ownAtPath } from './objects';
+import { isPromise } from './promises';
 
 /**
  * Which model each category gives. Rooms that define models register them here:
@@ -61,7 +62,11 @@ export class PlainAssetModelManager implements ModelProvider {
     category: C | Promise<C>,
     reference: AssetReference,
   ): Promise<ModelOf<C>> => {
-    const [factories, name, definition] = await Promise.all([this.getConfigPromise(), category, reference]);
+    const isPending = isPromise(category) || isPromise(reference);
+    // Awaited together only where it matters: a large legend asks ten thousand times.
+    const [factories, name, definition] = isPending
+      ? await Promise.all([this.getConfigPromise(), category, reference])
+      : [await this.getConfigPromise(), category, reference];
     if (typeof name !== 'string') {
       throw new Error(`Model category should be a string or a promise for a string (provided: ${name}).`);
     }

@@ -1,3 +1,7 @@
+import { hasMethod } from './checks';
+
+export const isPromise = (value: unknown): value is Promise<unknown> => hasMethod(value, 'then');
+
 export interface Deferred<T> {
   readonly promise: Promise<T>;
   readonly resolve: (value: T | PromiseLike<T>) => void;

@@ -1,9 +1,7 @@
-import { checkIfIsObject } from '../kernel/checks';
-import type { FactoryPattern } from '../kernel/factories';
-import { objectProvided, presentThenObject } from './argument-checks';
+import { objectProvided, presentThenObject, providedThenObject } from './argument-checks';
 import type { ConstraintModel } from './constraints';
 import {
-  type ArgumentCheck,
+  byType,
   constant,
   field,
   id,
@@ -31,7 +29,7 @@ export interface AutoFill {
 const autoFill = field<AutoFill>().as('autoFill');
 
 const constraints = references<ConstraintModel>('constraint').kept();
-const noConstraints = constant<ConstraintModel[]>([]);
+const noConstraints = constant<readonly ConstraintModel[]>([]);
 
 export const TextAttributeMetadata = recordKind(
   'TextAttributeMetadata',
@@ -39,25 +37,13 @@ export const TextAttributeMetadata = recordKind(
   { id, index, type, title, constraints, isReadOnly, autoFill, isRequired },
 );
 
-const TextAttributeOfValues = valueModel('TextAttributeMetadataModel', TextAttributeMetadata, [
-  'title',
-  'isReadOnly',
-  'autoFill',
-  'isRequired',
-  'constraints',
-  'index',
-]);
-
 /** A text that no document describes: read-only and optional, unless told otherwise. */
-export class TextAttributeMetadataModel extends TextAttributeOfValues {
-  constructor(
-    ...[text, readOnly, filling, required, limits, position]: ConstructorParameters<
-      typeof TextAttributeOfValues
-    >
-  ) {
-    super(text, readOnly ?? true, filling, required ?? false, limits ?? [], position);
-  }
-}
+export const TextAttributeMetadataModel = valueModel(
+  'TextAttributeMetadataModel',
+  TextAttributeMetadata,
+  ['title', 'isReadOnly', 'autoFill', 'isRequired', 'constraints', 'index'],
+  { defaults: { isReadOnly: () => true, isRequired: () => false, constraints: () => [] } },
+);
 
 export const NumberAttributeMetadata = recordKind(
   'NumberAttributeMetadata',
@@ -184,15 +170,10 @@ export const TextAutocompleteAttributeMetadata = recordKind(
   },
 );
 
-const mediaChecks: ArgumentCheck = (asset, modelManager) => {
-  checkIfIsObject('asset', asset);
-  checkIfIsObject('modelManager', modelManager);
-};
-
 const mediaAttribute = (name: string, typeText: string, contentType = field<string>()) =>
   recordKind(
     name,
-    { type: typeText, checks: mediaChecks },
+    { type: typeText, checks: providedThenObject() },
     {
       constraints: noConstraints,
       contentType,
@@ -224,12 +205,12 @@ export interface AttributeMetadataModel extends Serialisable {
   getIndex(): Promise<number | undefined>;
   getType(): Promise<string>;
   getTitle(): Promise<string | undefined>;
-  getConstraints(): Promise<ConstraintModel[]>;
+  getConstraints(): Promise<readonly ConstraintModel[]>;
   isReadOnly(): Promise<boolean | undefined>;
   isRequired(): Promise<boolean>;
 }
 
-export const attributeMetadataPatterns = [
+export const attributeMetadataPatterns = byType<AttributeMetadataModel>([
   TextAttributeMetadata,
   NumberAttributeMetadata,
   BooleanAttributeMetadata,
@@ -244,4 +225,4 @@ export const attributeMetadataPatterns = [
   DateAttributeMetadata,
   DateTimeAttributeMetadata,
   TimeAttributeMetadata,
-].map(({ entry }) => entry as FactoryPattern<AttributeMetadataModel>);
+]);

@@ -3,8 +3,9 @@ import type { Point } from '../geo/geometry';
 import { isAbsent, isObject } from '../kernel/checks';
 import { type Creator, NewModelCreator } from '../kernel/factories';
 import { cloneObject } from '../kernel/objects';
+import { isPromise } from '../kernel/promises';
+import { nullThenObject } from './argument-checks';
 import { derived, field, id, type KindModel, recordKind, valueModel } from './kit';
-import { isPromise } from './source-kit';
 
 /** Where the map looks from: a display CRS, a centre or a box to fit, a height and the camera's angles. */
 
@@ -20,15 +21,7 @@ export type CameraBox =
 
 export const CameraPosition = recordKind(
   'CameraPosition',
-  {
-    checks: (asset, asyncGeometryFactory) => {
-      for (const [name, value] of Object.entries({ asset, asyncGeometryFactory })) {
-        if (value === null) throw new Error(`ArgumentNull: ${name} is null`);
-        if (!isObject(value)) throw new Error(`InvalidArgument: Invalid ${name} provided`);
-      }
-    },
-    form: 'fixed',
-  },
+  { checks: nullThenObject('', 'asyncGeometryFactory'), form: 'fixed' },
   {
     id,
     name: field<string>(),
@@ -79,13 +72,15 @@ const CameraPositionOfValues = valueModel(
   'CameraPositionModel',
   CameraPosition,
   ['name', 'displayCRS', 'geoPosition', 'bbox', 'height', 'yaw', 'pitch', 'roll', 'animationTime', 'fitMode'],
-  (...values) => {
-    Object.entries(cameraValueTests).forEach(([name, isValid], index) => {
-      const value = values[index];
-      if (!isAbsent(value) && !isPromise(value) && !isValid(value)) {
-        throw new Error(`InvalidArgument: Invalid ${name} provided.`);
-      }
-    });
+  {
+    checks: (...values) => {
+      Object.entries(cameraValueTests).forEach(([name, isValid], index) => {
+        const value = values[index];
+        if (!isAbsent(value) && !isPromise(value) && !isValid(value)) {
+          throw new Error(`InvalidArgument: Invalid ${name} provided.`);
+        }
+      });
+    },
   },
 );
 

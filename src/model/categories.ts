@@ -1,7 +1,11 @@
-import { Factory, type FactoryPattern } from '../kernel/factories';
+import { Factory, type FactoryPattern, NewModelCreator } from '../kernel/factories';
 import type { ModelFactories } from '../kernel/model-manager';
 import { attributeMetadataPatterns, DynamicEnumerationItem, EnumerationItem } from './attributes';
-import { type AsyncGeometryFactory, CameraPositionModelCreator } from './camera-positions';
+import {
+  type AsyncGeometryFactory,
+  type CameraPositionModelBase,
+  CameraPositionModelCreator,
+} from './camera-positions';
 import {
   CameraDevice,
   ConfigurationModel,
@@ -67,6 +71,76 @@ import {
 } from './vector-styles';
 import { MapComposition, WorkspaceModelAssetBased } from './workspaces';
 
+/** Which kinds the records of each category are of. */
+const patterns = {
+  workspace: [{ creator: NewModelCreator(WorkspaceModelAssetBased) }],
+  mapComposition: anyRecord(MapComposition),
+  elevation: anyRecord(Elevation),
+  configuration: [{ creator: NewModelCreator(ConfigurationModel) }],
+  customConfiguration: anyRecord(CustomConfiguration),
+  mapConfiguration: anyRecord(MapConfiguration),
+  mapCompositionsConfiguration: anyRecord(MapCompositionsConfiguration),
+  cameraDevice: anyRecord(CameraDevice),
+  mode: anyRecord(Mode),
+  displayDescription: anyRecord(DisplayDescription),
+  localFileInfo: anyRecord(LocalFileInfo),
+  legend: anyRecord(Legend),
+  legendEntry: legendEntryPatterns,
+  dbTileLayer: anyRecord(DbTileLayerFsd),
+  service: baseServiceFactoryPatterns,
+  featureSourceDescription: featureSourceDescriptionPatterns,
+  dataset: anyRecord(Dataset),
+  joinSource: anyRecord(JoinSource),
+  projectionRules: anyRecord(ProjectionRulesFsd),
+  serviceMetadata: serviceMetadataPatterns,
+  endpointMetadata: anyRecord(EndpointMetadata),
+  operationMetadata: anyRecord(OperationMetadata),
+  layerMetadata: anyRecord(LayerMetadata),
+  layerStyle: anyRecord(LayerMetadataStyle),
+  legendUrl: anyRecord(LayerMetadataStyleLegendUrl),
+  wmtsLayerMetadata: anyRecord(WmtsLayerMetadata),
+  tileMatrixSetMetadata: anyRecord(TileMatrixSetMetadata),
+  tileMatrixSetLinkMetadata: anyRecord(TileMatrixSetLinkMetadata),
+  tileMatrixMetadata: anyRecord(TileMatrixMetadata),
+  tableMetadata: anyRecord(TableMetadata),
+  gpkgContentMetadata: anyRecord(GpkgContentMetadata),
+  featureTypeMetadata: anyRecord(WfsFeatureTypeMetadata),
+  readOnlyFeatureTypeMetadata: anyRecord(ReadOnlyFeatureTypeMetadata),
+  readWriteFeatureTypeMetadata: anyRecord(ReadWriteFeatureTypeMetadata),
+  typeName: anyRecord(TypeName),
+  enumerationItem: anyRecord(EnumerationItem),
+  dynamicEnumerationItem: anyRecord(DynamicEnumerationItem),
+  crudPermission: anyRecord(CrudPermissions),
+  attributeMetadata: attributeMetadataPatterns,
+  constraint: constraintPatterns,
+  style: anyRecord(LegendEntryStyle),
+  imageStyle: anyRecord(LegendEntryImageStyle),
+  pictogramStyle: anyRecord(LegendEntryPictogramStyle),
+  icon: anyRecord(LegendEntryPictogramStyleIcon),
+  featureInfoStyle: anyRecord(LegendEntryFeatureInfoStyle),
+  featureStyle: featureStylePatterns,
+  vectorStyle: vectorStylePatterns,
+  vectorFillStyle: anyRecord(LegendEntryVectorFillStyle),
+  vectorIconStyle: anyRecord(LegendEntryVectorIconStyle),
+  vectorStrokeStyle: anyRecord(LegendEntryVectorStrokeStyle),
+  vectorTextStyle: vectorTextStylePatterns,
+  textStyle: anyRecord(TextStyle),
+  heightBounds: anyRecord(HeightBounds),
+  scaleBoundsEntries: anyRecord(ScaleBoundsEntries),
+  scaleBoundsEntry: anyRecord(ScaleBoundsEntry),
+  attributeBasedVectorStyleEntry: anyRecord(AttributeBasedVectorStyleEntry),
+  includePropertyValueStyleEntry: anyRecord(IncludePropertyValueStyleEntry),
+};
+
+type Built<P> = P extends readonly FactoryPattern<infer M>[] ? M : never;
+type BuiltModels = { [C in keyof typeof patterns]: Built<(typeof patterns)[C]> };
+
+declare module '../kernel/model-manager' {
+  interface ModelTypes extends BuiltModels {
+    cameraPosition: CameraPositionModelBase;
+  }
+}
+
 export interface CategoryInputs {
   readonly asyncGeometryFactory: AsyncGeometryFactory;
   /** Further kinds of service; a type that is built in cannot be replaced. */
@@ -75,72 +149,17 @@ export interface CategoryInputs {
   readonly extendedModelMangerConfigProperties?: ModelFactories;
 }
 
-/** Which factory builds the models of each category of the document. */
+/** The factories that build the models of each category. */
 export function createModelFactories({
   asyncGeometryFactory,
   extendedServiceFactoryPatterns = [],
   extendedModelMangerConfigProperties = {},
 }: CategoryInputs): ModelFactories {
-  const patterns: Record<string, readonly FactoryPattern[]> = {
-    workspace: [{ creator: (asset, modelManager) => new WorkspaceModelAssetBased(asset, modelManager) }],
-    mapComposition: anyRecord(MapComposition),
+  const all: Record<string, readonly FactoryPattern[]> = {
+    ...patterns,
+    service: [...patterns.service, ...extendedServiceFactoryPatterns],
     cameraPosition: [{ creator: CameraPositionModelCreator(asyncGeometryFactory) }],
-    elevation: anyRecord(Elevation),
-    configuration: [{ creator: (asset, modelManager) => new ConfigurationModel(asset, modelManager) }],
-    customConfiguration: anyRecord(CustomConfiguration),
-    mapConfiguration: anyRecord(MapConfiguration),
-    mapCompositionsConfiguration: anyRecord(MapCompositionsConfiguration),
-    cameraDevice: anyRecord(CameraDevice),
-    mode: anyRecord(Mode),
-    displayDescription: anyRecord(DisplayDescription),
-    localFileInfo: anyRecord(LocalFileInfo),
-    legend: anyRecord(Legend),
-    legendEntry: legendEntryPatterns,
-    dbTileLayer: anyRecord(DbTileLayerFsd),
-    service: [...baseServiceFactoryPatterns, ...extendedServiceFactoryPatterns],
-    featureSourceDescription: featureSourceDescriptionPatterns,
-    dataset: anyRecord(Dataset),
-    joinSource: anyRecord(JoinSource),
-    projectionRules: anyRecord(ProjectionRulesFsd),
-    serviceMetadata: serviceMetadataPatterns,
-    endpointMetadata: anyRecord(EndpointMetadata),
-    operationMetadata: anyRecord(OperationMetadata),
-    layerMetadata: anyRecord(LayerMetadata),
-    layerStyle: anyRecord(LayerMetadataStyle),
-    legendUrl: anyRecord(LayerMetadataStyleLegendUrl),
-    wmtsLayerMetadata: anyRecord(WmtsLayerMetadata),
-    tileMatrixSetMetadata: anyRecord(TileMatrixSetMetadata),
-    tileMatrixSetLinkMetadata: anyRecord(TileMatrixSetLinkMetadata),
-    tileMatrixMetadata: anyRecord(TileMatrixMetadata),
-    tableMetadata: anyRecord(TableMetadata),
-    gpkgContentMetadata: anyRecord(GpkgContentMetadata),
-    featureTypeMetadata: anyRecord(WfsFeatureTypeMetadata),
-    readOnlyFeatureTypeMetadata: anyRecord(ReadOnlyFeatureTypeMetadata),
-    readWriteFeatureTypeMetadata: anyRecord(ReadWriteFeatureTypeMetadata),
-    typeName: anyRecord(TypeName),
-    enumerationItem: anyRecord(EnumerationItem),
-    dynamicEnumerationItem: anyRecord(DynamicEnumerationItem),
-    crudPermission: anyRecord(CrudPermissions),
-    attributeMetadata: attributeMetadataPatterns,
-    constraint: constraintPatterns,
-    style: anyRecord(LegendEntryStyle),
-    imageStyle: anyRecord(LegendEntryImageStyle),
-    pictogramStyle: anyRecord(LegendEntryPictogramStyle),
-    icon: anyRecord(LegendEntryPictogramStyleIcon),
-    featureInfoStyle: anyRecord(LegendEntryFeatureInfoStyle),
-    featureStyle: featureStylePatterns,
-    vectorStyle: vectorStylePatterns,
-    vectorFillStyle: anyRecord(LegendEntryVectorFillStyle),
-    vectorIconStyle: anyRecord(LegendEntryVectorIconStyle),
-    vectorStrokeStyle: anyRecord(LegendEntryVectorStrokeStyle),
-    vectorTextStyle: vectorTextStylePatterns,
-    textStyle: anyRecord(TextStyle),
-    heightBounds: anyRecord(HeightBounds),
-    scaleBoundsEntries: anyRecord(ScaleBoundsEntries),
-    scaleBoundsEntry: anyRecord(ScaleBoundsEntry),
-    attributeBasedVectorStyleEntry: anyRecord(AttributeBasedVectorStyleEntry),
-    includePropertyValueStyleEntry: anyRecord(IncludePropertyValueStyleEntry),
   };
-  const factories = Object.entries(patterns).map(([category, rows]) => [category, new Factory(rows)]);
+  const factories = Object.entries(all).map(([category, rows]) => [category, new Factory(rows)]);
   return { ...Object.fromEntries(factories), ...extendedModelMangerConfigProperties };
 }

@@ -6,8 +6,9 @@ import {
   isObject,
   type PlainObject,
 } from '../kernel/checks';
-import { objectOnly } from './argument-checks';
-import { type ArgumentCheck, field, id, type KindModel, recordKind, type, valueModel } from './kit';
+import { ownMember } from '../kernel/objects';
+import { objectOnly, objectWith } from './argument-checks';
+import { field, id, type KindModel, recordKind, type, valueModel } from './kit';
 
 /** What sets up the client itself rather than its map. */
 
@@ -28,6 +29,7 @@ const globeDefaults = {
   'default-texture': `${globeTiles}/default.png`,
 };
 const globeTerrainDefaults = {
+  defaultTerrainServiceUrl: undefined,
   leveloffset: 4,
   heightoffset: 0,
   heightscale: 1,
@@ -90,9 +92,7 @@ export class ConfigurationModel {
   }
 
   getgorvoConfiguration(): PlainObject {
-    this.globeConfiguration ??= readGlobeConfiguration(
-      this.asset.gorvoConfiguration as PlainObject | undefined,
-    );
+    this.globeConfiguration ??= readGlobeConfiguration(this.asset.gorvoConfiguration);
     return this.globeConfiguration;
   }
 
@@ -106,17 +106,20 @@ export class ConfigurationModel {
   }
 }
 
-function readGlobeConfiguration(configured: PlainObject = {}): PlainObject {
-  const known = Object.keys(globeDefaults).filter((key) => !isAbsent(configured[key]));
-  const { numberOfWorkers, ...settings } = {
-    ...globeDefaults,
-    ...Object.fromEntries(known.map((key) => [key, configured[key]])),
-  };
-  const terrain = configured.defaultTerrainHeightMap as PlainObject | undefined;
+const withDefaults = (defaults: PlainObject, configured: unknown): PlainObject =>
+  Object.fromEntries(
+    Object.entries(defaults).map(([key, value]) => [key, ownMember(configured, key) ?? value]),
+  );
+
+function readGlobeConfiguration(configured: unknown): PlainObject {
+  const { numberOfWorkers, ...settings } = withDefaults(globeDefaults, configured);
   return {
     ...settings,
     emscriptenWorkerCount: numberOfWorkers,
-    defaultTerrainHeightMap: { ...globeTerrainDefaults, ...terrain },
+    defaultTerrainHeightMap: withDefaults(
+      globeTerrainDefaults,
+      ownMember(configured, 'defaultTerrainHeightMap'),
+    ),
   };
 }
 
@@ -132,19 +135,10 @@ const compositionFlags = [
   'shouldDisplayMapCompositionsInfo',
 ] as const;
 
-/** The record, then its members, then the model manager. */
-const checksWith =
-  (checkMembers: (asset: PlainObject) => void): ArgumentCheck =>
-  (asset, modelManager) => {
-    if (!isObject(asset)) throw new Error('InvalidArgument: Invalid asset provided');
-    checkMembers(asset as PlainObject);
-    if (!isObject(modelManager)) throw new Error('InvalidArgument: Invalid modelManager provided');
-  };
-
 export const MapCompositionsConfiguration = recordKind(
   'MapCompositionsConfiguration',
   {
-    checks: checksWith((asset) => {
+    checks: objectWith((asset) => {
       for (const flag of compositionFlags) {
         if (typeof asset[flag] !== 'boolean') {
           throw new Error(`InvalidArgument: Invalid ${flag} provided. It must be a boolean.`);
@@ -175,7 +169,7 @@ export const MapConfiguration = recordKind(
   'MapConfiguration',
   {
     type: 'mapConfiguration',
-    checks: checksWith(({ minHeight, maxHeight }) => checkHeights(minHeight, maxHeight)),
+    checks: objectWith(({ minHeight, maxHeight }) => checkHeights(minHeight, maxHeight)),
   },
   { id, maxHeight: field<number>(), minHeight: field<number>(), type },
 );
@@ -185,7 +179,7 @@ export const MapConfigurationModel = valueModel(
   'MapConfigurationModel',
   MapConfiguration,
   ['minHeight', 'maxHeight'],
-  checkHeights,
+  { checks: checkHeights },
 );
 
 export const CameraDevice = recordKind(

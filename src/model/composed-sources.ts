@@ -1,5 +1,6 @@
-import { checkIfIsObjectWithMethods, checkIfIsPlainObject, isAbsent, isObject } from '../kernel/checks';
-import { nullThenObject, objectOnly } from './argument-checks';
+import { isAbsent, isObject } from '../kernel/checks';
+import { isPromise } from '../kernel/promises';
+import { nullThenObject, objectOnly, recordWith } from './argument-checks';
 import {
   field,
   id,
@@ -14,7 +15,7 @@ import {
   type,
   valueModel,
 } from './kit';
-import { type FeatureSourceModel, isPromise, monikerOf } from './source-kit';
+import { type FeatureSourceModel, monikerOf } from './source-kit';
 
 /** Datasets, and descriptions that are built from other descriptions. */
 
@@ -28,20 +29,21 @@ export const Dataset = recordKind(
 );
 export type DatasetModelBase = KindModel<typeof Dataset>;
 
-export const DatasetModel = valueModel(
-  'DatasetModel',
-  Dataset,
-  ['description', 'sources'],
-  (description, given) => {
+function checkSources(given: unknown): void {
+  if (!Array.isArray(given) && !isPromise(given)) {
+    throw new Error('InvalidArgument: Invalid sources provided.');
+  }
+}
+
+export const DatasetModel = valueModel('DatasetModel', Dataset, ['description', 'sources'], {
+  checks: (description, given) => {
     if (!isAbsent(description) && typeof description !== 'string' && !isPromise(description)) {
       throw new Error('InvalidArgument: Invalid description provided.');
     }
     if (given === null) throw new Error('ArgumentNull: sources is null');
-    if (!Array.isArray(given) && !isPromise(given)) {
-      throw new Error('InvalidArgument: Invalid sources provided.');
-    }
+    checkSources(given);
   },
-);
+});
 
 function checkGiven(name: string, value: unknown): void {
   if (value === null) throw new Error(`ArgumentNull: ${name} is null`);
@@ -56,13 +58,15 @@ interface WithSource {
 export const QueryFsd = recordKind(
   'QueryFsd',
   { type: 'query', checks: nullThenObject(), form: 'fixed' },
-  { id, type, filter: field<object>().writtenAsIs(), source },
+  { id, type, filter: field<object>(), source },
   { getMoniker: kept(async (model: WithSource) => monikerOf(await model.getSource())) },
 );
 
-export const QueryFsdModel = valueModel('QueryFsdModel', QueryFsd, ['source', 'filter'], (given, filter) => {
-  checkGiven('filter', filter);
-  checkGiven('source', given);
+export const QueryFsdModel = valueModel('QueryFsdModel', QueryFsd, ['source', 'filter'], {
+  checks: (given, filter) => {
+    checkGiven('filter', filter);
+    checkGiven('source', given);
+  },
 });
 
 export const JoinSource = recordKind(
@@ -113,11 +117,7 @@ export const MergeFsd = recordKind(
   },
 );
 
-export const MergeFsdModel = valueModel('MergeFsdModel', MergeFsd, ['sources'], (given) => {
-  if (!Array.isArray(given) && !isPromise(given)) {
-    throw new Error('InvalidArgument: Invalid sources provided.');
-  }
-});
+export const MergeFsdModel = valueModel('MergeFsdModel', MergeFsd, ['sources'], { checks: checkSources });
 
 /** A field of a source and the name under which a projection shows it. */
 export interface FieldAlias {
@@ -171,23 +171,18 @@ export const SchemaProjectionFsdModel = valueModel(
   'SchemaProjectionFsdModel',
   SchemaProjectionFsd,
   ['source', 'projectionRule'],
-  (given, projectionRules) => {
-    checkGiven('source', given);
-    checkGiven('projectionRules', projectionRules);
+  {
+    checks: (given, projectionRules) => {
+      checkGiven('source', given);
+      checkGiven('projectionRules', projectionRules);
+    },
   },
 );
 
 /** A source whose features refer to files; the files' metadata come on top of the source's. */
 export const BlobFsd = recordKind(
   'BlobFsd',
-  {
-    type: 'blob',
-    checks: (asset, modelManager) => {
-      checkIfIsPlainObject('asset', asset);
-      checkIfIsObjectWithMethods('modelManager', modelManager, ['getModel']);
-    },
-    keepsForm: true,
-  },
+  { type: 'blob', checks: recordWith(), keepsForm: true },
   {
     id,
     type,

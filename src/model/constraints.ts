@@ -1,6 +1,5 @@
-import type { FactoryPattern } from '../kernel/factories';
 import { presentThenObject } from './argument-checks';
-import { field, id, type Members, recordKind, type Serialisable, type } from './kit';
+import { byType, field, id, type Members, recordKind, type Serialisable, type } from './kit';
 
 /** What an attribute's values must keep to. The models carry the limits; the panel's fields test them. */
 
@@ -41,7 +40,7 @@ export interface ConstraintModel extends Serialisable {
   getErrorMessage(): Promise<string | undefined>;
 }
 
-export const constraintPatterns = [
+export const constraintPatterns = byType<ConstraintModel>([
   MaxLengthTextConstraint,
   MaxValueNumberConstraint,
   MaxDateConstraint,
@@ -53,4 +52,4 @@ export const constraintPatterns = [
   MinDateTimeConstraint,
   MinTimeConstraint,
   RegexTextConstraint,
-].map(({ entry }) => entry as FactoryPattern<ConstraintModel>);
+]);

@@ -1,8 +1,8 @@
-import { isObject, isPlainObject } from '../kernel/checks';
+import { isAbsent, isObject, isPlainObject } from '../kernel/checks';
+import { isPromise } from '../kernel/promises';
 import { TransactionDecorator } from '../kernel/transactions';
 import { nullThenObject, objectOnly } from './argument-checks';
 import { derived, field, id, type KindModel, recordKind, valueModel } from './kit';
-import { isPromise } from './source-kit';
 
 /** How coordinates and lengths are presented, the application's modes and its elevations. */
 
@@ -56,7 +56,7 @@ class PlainDisplayDescriptionModelBuilder {
   private verticalUnit: Pending<LengthUnit>;
 
   constructor(displayDescriptionModel: DisplayDescriptionModelBase) {
-    if (displayDescriptionModel === null) throw new Error('ArgumentNull: displayDescriptionModel is null');
+    if (isAbsent(displayDescriptionModel)) throw new Error('ArgumentNull: displayDescriptionModel is null');
     checkThat(isObject(displayDescriptionModel), 'displayDescriptionModel');
     this.format = displayDescriptionModel.getFormat();
     this.displayCrsMode = displayDescriptionModel.getDisplayCrsMode();

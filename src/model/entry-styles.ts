@@ -1,5 +1,5 @@
 import { checkIfIsObject, checkIfIsObjectWithMethods, isObject } from '../kernel/checks';
-import { type FactoryPattern, NewModelCreator } from '../kernel/factories';
+import type { FactoryPattern } from '../kernel/factories';
 import { nullThenObject, objectOnly } from './argument-checks';
 import {
   field,
@@ -32,19 +32,12 @@ export const LegendEntryImageStyle = recordKind(
 );
 export type ImageStyleModel = KindModel<typeof LegendEntryImageStyle>;
 
-const ImageStyleOfValues = valueModel('LegendEntryImageStyleModel', LegendEntryImageStyle, [
-  'format',
-  'transparent',
-  'singleTile',
-  'styleName',
-  'styleParameters',
-]);
-
-export class LegendEntryImageStyleModel extends ImageStyleOfValues {
-  constructor(...[format, transparent, ...others]: ConstructorParameters<typeof ImageStyleOfValues>) {
-    super(format ?? 'image/png', transparent ?? true, ...others);
-  }
-}
+export const LegendEntryImageStyleModel = valueModel(
+  'LegendEntryImageStyleModel',
+  LegendEntryImageStyle,
+  ['format', 'transparent', 'singleTile', 'styleName', 'styleParameters'],
+  { defaults: { format: () => 'image/png', transparent: () => true } },
+);
 
 export const LegendEntryFeatureInfoStyle = recordKind(
   'LegendEntryFeatureInfoStyle',
@@ -78,23 +71,19 @@ export const LegendEntryStyle = recordKind(
 );
 export type LegendEntryStyleModelBase = KindModel<typeof LegendEntryStyle>;
 
-const EntryStyleOfValues = valueModel('LegendEntryStyleModel', LegendEntryStyle, [
-  'display',
-  'image',
-  'vector',
-  'featureInfo',
-]);
-
-export class LegendEntryStyleModel extends EntryStyleOfValues {
-  constructor(...[display, image, vector, featureInfo]: ConstructorParameters<typeof EntryStyleOfValues>) {
-    super(
-      display ?? '',
-      image ?? new LegendEntryImageStyleModel(),
-      vector ?? new FeatureStyleModel(),
-      featureInfo ?? new LegendEntryFeatureInfoStyleModel(),
-    );
-  }
-}
+export const LegendEntryStyleModel = valueModel(
+  'LegendEntryStyleModel',
+  LegendEntryStyle,
+  ['display', 'image', 'vector', 'featureInfo'],
+  {
+    defaults: {
+      display: () => '',
+      image: () => new LegendEntryImageStyleModel(),
+      vector: () => new FeatureStyleModel(),
+      featureInfo: () => new LegendEntryFeatureInfoStyleModel(),
+    },
+  },
+);
 
 export const LegendEntryPictogramStyleIcon = recordKind(
   'LegendEntryPictogramStyleIcon',
@@ -103,15 +92,12 @@ export const LegendEntryPictogramStyleIcon = recordKind(
 );
 type PictogramIconModel = KindModel<typeof LegendEntryPictogramStyleIcon>;
 
-const IconOfValues = valueModel('LegendEntryPictogramStyleIconModel', LegendEntryPictogramStyleIcon, [
-  'image',
-]);
-
-export class LegendEntryPictogramStyleIconModel extends IconOfValues {
-  constructor(...[image]: ConstructorParameters<typeof IconOfValues>) {
-    super(image ?? '');
-  }
-}
+export const LegendEntryPictogramStyleIconModel = valueModel(
+  'LegendEntryPictogramStyleIconModel',
+  LegendEntryPictogramStyleIcon,
+  ['image'],
+  { defaults: { image: () => '' } },
+);
 
 export const LegendEntryPictogramStyle = recordKind(
   'LegendEntryPictogramStyle',
@@ -120,13 +106,12 @@ export const LegendEntryPictogramStyle = recordKind(
 );
 export type PictogramStyleModel = KindModel<typeof LegendEntryPictogramStyle>;
 
-const PictogramOfValues = valueModel('LegendEntryPictogramStyleModel', LegendEntryPictogramStyle, ['icon']);
-
-export class LegendEntryPictogramStyleModel extends PictogramOfValues {
-  constructor(...[icon]: ConstructorParameters<typeof PictogramOfValues>) {
-    super(icon ?? new LegendEntryPictogramStyleIconModel());
-  }
-}
+export const LegendEntryPictogramStyleModel = valueModel(
+  'LegendEntryPictogramStyleModel',
+  LegendEntryPictogramStyle,
+  ['icon'],
+  { defaults: { icon: () => new LegendEntryPictogramStyleIconModel() } },
+);
 
 const opacity = field<number>();
 
@@ -191,9 +176,6 @@ export const PropertyNameTextVectorStyle = recordKind(
 );
 
 export const vectorTextStylePatterns: FactoryPattern<Serialisable>[] = [
-  {
-    pattern: ['propertyName'],
-    creator: NewModelCreator(PropertyNameTextVectorStyle.ModelAssetBased),
-  },
-  { creator: NewModelCreator(TextVectorStyle.ModelAssetBased) },
+  { pattern: ['propertyName'], creator: PropertyNameTextVectorStyle.create },
+  { creator: TextVectorStyle.create },
 ];

@@ -1,4 +1,4 @@
-import { Factory, type FactoryPattern, SkipFirstArgumentNewModelCreator } from '../kernel/factories';
+import { Factory, SkipFirstArgumentNewModelCreator } from '../kernel/factories';
 import {
   BlobFsd,
   DatasetModel,
@@ -9,7 +9,7 @@ import {
   SchemaProjectionFsd,
   UnionFsd,
 } from './composed-sources';
-import type { Serialisable } from './kit';
+import { byType, type Serialisable } from './kit';
 import {
   BingMapsLayerFsd,
   DbTileLayerFsd,
@@ -45,7 +45,7 @@ import {
 } from './vector-sources';
 
 /** Which kind serves the description of a feature source, by its type. */
-export const featureSourceDescriptionPatterns = [
+export const featureSourceDescriptionPatterns = byType<FeatureSourceModel>([
   DbFeatureTypeFsd,
   WfsFeatureTypeFsd,
   WmsLayerFsd,
@@ -77,7 +77,7 @@ export const featureSourceDescriptionPatterns = [
   VectorTileLayer,
   JoinFsd,
   SchemaProjectionFsd,
-].map(({ entry }) => entry as FactoryPattern<FeatureSourceModel>);
+]);
 
 /** Builds descriptions and datasets that no document holds; the first argument only selects the class. */
 export const queryFsdModelFactory = new Factory<Serialisable>([

@@ -58,17 +58,14 @@ const permissionArguments = [
   'isDeletePermitted',
 ] as const;
 
-export const CrudPermissionsModel = valueModel(
-  'CrudPermissionsModel',
-  CrudPermissions,
-  permissionArguments,
-  (...values) => {
+export const CrudPermissionsModel = valueModel('CrudPermissionsModel', CrudPermissions, permissionArguments, {
+  checks: (...values) => {
     permissionArguments.forEach((name, index) => {
       if (isAbsent(values[index])) throw new InvalidArgument(`${name} must be provided`);
       if (typeof values[index] !== 'boolean') throw new InvalidArgument(`${name} must be a boolean`);
     });
   },
-);
+});
 
 const attributesMetadata = referenceRecord<AttributeMetadataModel>('attributeMetadata');
 
@@ -94,8 +91,10 @@ export const ReadOnlyFeatureTypeMetadataModel = valueModel(
   'ReadOnlyFeatureTypeMetadataModel',
   ReadOnlyFeatureTypeMetadata,
   ['attributesMetadata'],
-  (attributes) => {
-    if (!isObject(attributes)) throw new InvalidArgument('attributeMetadata must be an object');
+  {
+    checks: (attributes) => {
+      if (!isObject(attributes)) throw new InvalidArgument('attributeMetadata must be an object');
+    },
   },
 );
 

@@ -95,12 +95,14 @@ describe('a kind of record', () => {
   });
 
   it('has models made of values, with an id of their own', async () => {
-    const LayerModel = valueModel('LayerModel', Layer, ['layerName', 'service'], (name) =>
-      checkIfIsNonEmptyString('layerName', name),
-    );
+    const LayerModel = valueModel('LayerModel', Layer, ['layerName', 'service', 'visible'], {
+      defaults: { visible: () => false },
+      checks: (name) => checkIfIsNonEmptyString('layerName', name),
+    });
     const model = new LayerModel('roads', Promise.resolve(null));
     expect(model.getId()).toMatch(/^[0-9a-f-]{36}$/);
     expect(await model.getService()).toBeNull();
     expect(await model.getType()).toBe('layer');
+    expect(await model.isVisible()).toBe(false);
   });
 });

@@ -1,5 +1,5 @@
 import { toAsset } from '../kernel/asset-utils';
-import { isAbsent, isPlainObject, type PlainObject } from '../kernel/checks';
+import { hasMethod, InvalidArgument, isAbsent, isPlainObject, type PlainObject } from '../kernel/checks';
 import type { FactoryPattern } from '../kernel/factories';
 import { IdGen } from '../kernel/ids';
 
@@ -28,13 +28,16 @@ interface Reading {
 }
 type Read<T> = (reading: Reading) => T | Promise<T>;
 
+/** What a model answers from: its record, or the values that code gave. */
+type Source = (key: string, member: Members[string]) => unknown;
+
 interface MemberOptions {
   readonly getter?: string;
-  readonly storedAs?: string;
   readonly isSync?: boolean;
   readonly isHidden?: boolean;
   readonly isKept?: boolean;
-  readonly isWrittenAsIs?: boolean;
+  /** The answer is at hand and holds no models. */
+  readonly isPlain?: boolean;
   /** What the abstract base answers, where it does not leave the getter to its classes. */
   readonly answerOfBase?: (type: string) => unknown;
 }
@@ -53,10 +56,6 @@ export class Member<T, G extends string = '', S extends boolean = false> {
   as<N extends string>(getter: N): Member<T, N, S> {
     return this.with({ getter });
   }
-  /** The stored member, where the record is written under another name than it is read from. */
-  from(storedAs: string): Member<T, G, S> {
-    return this.with({ storedAs });
-  }
   /** The getter answers at once, not as a promise. */
   sync(): Member<T, G, true> {
     return this.with({ isSync: true });
@@ -70,11 +69,6 @@ export class Member<T, G extends string = '', S extends boolean = false> {
     return this.with({ isHidden: true });
   }
 
-  /** A model that the getter answers stands in the record itself, not its own record. */
-  writtenAsIs(): Member<T, G, S> {
-    return this.with({ isWrittenAsIs: true });
-  }
-
   // biome-ignore lint/suspicious/noExplicitAny: each caller states what its option changes in the type.
   private with(options: MemberOptions): any {
     return new Member(this.read, { ...this.options, ...options });
@@ -85,53 +79,56 @@ export class Member<T, G extends string = '', S extends boolean = false> {
 export function field<T>(): Member<T | undefined>;
 export function field<T>(defaultValue: T): Member<T>;
 export function field<T>(defaultValue?: T): Member<T | undefined> {
-  return new Member(({ value }) => (isAbsent(value) ? defaultValue : (value as T)));
+  return new Member(({ value }) => (isAbsent(value) ? defaultValue : (value as T)), { isPlain: true });
 }
 
 export const id = field<string>().sync();
 
-const typeOfKind = { answerOfBase: (type: string) => type };
+const typeOfKind = { isPlain: true, answerOfBase: (type: string) => type };
 /** The kind's own type text, whatever the record says. */
 export const type = new Member<string>((reading) => reading.type, typeOfKind);
 /** The type text that the record holds; the base answers the kind's. */
 export const storedType = new Member<string>(({ value }) => value as string, typeOfKind);
 
 /** The same answer for every model of the kind, its abstract base included. */
-export const constant = <T>(value: T): Member<T> => new Member(() => value, { answerOfBase: () => value });
+export const constant = <T>(value: T): Member<T> =>
+  new Member(() => value, { isPlain: true, answerOfBase: () => value });
 
-/** The model that the record refers to by id or holds inline; null when it holds none. */
+/** An answer that is worked out from the whole record. */
+export const derived = <T>(read: Read<T>): Member<T> => new Member(read);
+
+const getModel = <M>({ modelManager }: Reading, category: string, reference: unknown): Promise<M> =>
+  modelManager.getModel(category, reference) as Promise<M>;
+
+/** The model that the record refers to by id or holds inline; an absent one fails as the model manager says. */
+export const requiredReference = <M>(category: string): Member<M> =>
+  new Member((reading) => getModel(reading, category, reading.value));
+
+/** The same, but null when the record holds none. */
 export const reference = <M>(category: string): Member<M | null> =>
-  new Member(({ value, modelManager }) =>
-    isAbsent(value) ? null : (modelManager.getModel(category, value) as Promise<M>),
-  );
+  new Member((reading) => (isAbsent(reading.value) ? null : getModel(reading, category, reading.value)));
 
 /** The same where an empty text holds none either. */
 export const nonEmptyReference = <M>(category: string): Member<M | null> =>
-  new Member(({ value, modelManager }) =>
-    isAbsent(value) || value === '' ? null : (modelManager.getModel(category, value) as Promise<M>),
-  );
+  new Member((reading) => (reading.value ? getModel(reading, category, reading.value) : null));
 
 /** The same where an absent record counts as an empty one, which gives a model with all defaults. */
 export const referenceOrEmpty = <M>(category: string): Member<M> =>
-  new Member(({ value, modelManager }) => modelManager.getModel(category, value ?? {}) as Promise<M>);
+  new Member((reading) => getModel(reading, category, reading.value ?? {}));
 
-/** The same where the reference is required: an absent one fails as the model manager says. */
-export const requiredReference = <M>(category: string): Member<M> =>
-  new Member(({ value, modelManager }) => modelManager.getModel(category, value) as Promise<M>);
-
-const getModels = <M>(
-  { modelManager }: Reading,
-  category: string,
-  entries: readonly unknown[],
-): Promise<M[]> => Promise.all(entries.map((entry) => modelManager.getModel(category, entry) as Promise<M>));
+const getModels = <M>(reading: Reading, category: string, entries: readonly unknown[]): Promise<M[]> =>
+  Promise.all(entries.map((entry) => getModel<M>(reading, category, entry)));
 
 /** The models of a stored list, in order; an absent list is an empty one. */
 export const references = <M>(category: string): Member<M[]> =>
-  new Member((reading) => getModels<M>(reading, category, Array.isArray(reading.value) ? reading.value : []));
+  new Member((reading) => getModels(reading, category, Array.isArray(reading.value) ? reading.value : []));
 
-/** The same where the list is required: an absent one fails. */
+/** The same where the list is required. */
 export const requiredReferences = <M>(category: string): Member<M[]> =>
-  new Member((reading) => getModels<M>(reading, category, [...(reading.value as unknown[])]));
+  new Member((reading) => {
+    if (!Array.isArray(reading.value)) throw new InvalidArgument(`a list for "${category}" must be provided`);
+    return getModels(reading, category, reading.value);
+  });
 
 /** The models of a stored record of references, under the same keys; an absent record fails. */
 export const requiredReferenceRecord = <M>(category: string): Member<Record<string, M>> =>
@@ -150,9 +147,6 @@ export const referenceRecord = <M>(category: string): Member<Record<string, M>> 
   const { read } = requiredReferenceRecord<M>(category);
   return new Member((reading) => read({ ...reading, value: reading.value ?? {} }));
 };
-
-/** An answer that is worked out from the whole record. */
-export const derived = <T>(read: Read<T>): Member<T> => new Member(read);
 
 // biome-ignore lint/suspicious/noExplicitAny: any member, whatever it answers.
 export type Members = Readonly<Record<string, Member<any, any, any>>>;
@@ -199,25 +193,40 @@ export interface KindOptions {
 }
 
 export interface Kind<M extends Members, O = unknown> {
+  readonly type: string | undefined;
   readonly members: M;
   /** Abstract: its getters fail, its type, its operations and `toAsset` stand. */
   readonly ModelBase: new () => Model<M, O>;
   readonly ModelAssetBased: new (asset: unknown, modelManager?: unknown) => Model<M, O>;
-  /** The entry of the category's factory. */
-  readonly entry: FactoryPattern<Model<M, O>>;
+  /** What the classes of the kind that answer derive from. */
+  readonly ModelWithSource: new (
+    source: Source,
+  ) => Model<M, O>;
+  readonly create: (asset: unknown, modelManager?: unknown) => Model<M, O>;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: any kind.
 export type KindModel<K extends Kind<any, any>> = InstanceType<K['ModelBase']>;
 
+/** The factory entries of kinds that are told apart by the `type` of their records. */
+export const byType = <M>(
+  kinds: readonly { readonly type: string | undefined; readonly create: (asset: unknown) => M }[],
+): FactoryPattern<M>[] => kinds.map(({ type, create }) => ({ pattern: [{ type }], creator: create }));
+
+/** The one entry of a category that gives this kind for any record. */
+export const anyRecord = <M>({ create }: { readonly create: (asset: unknown) => M }): FactoryPattern<M>[] => [
+  { creator: create },
+];
+
 const getterName = (key: string, { options }: Members[string]): string =>
   options.getter ?? `get${key.charAt(0).toUpperCase()}${key.slice(1)}`;
 
-type AnyMethod = (this: object, ...args: unknown[]) => unknown;
-
-const define = (target: object, name: string, value: AnyMethod): void => {
+const define = (target: object, name: string, value: unknown): void => {
   Object.defineProperty(target, name, { value, configurable: true, writable: true });
 };
+
+/** Callers get promises. Records are written from the answers themselves, most of which are at hand. */
+type Getter = ((this: object) => unknown) & { readonly ask?: (model: object) => unknown };
 
 /** Makes a kind. Its classes are called `name` + "ModelBase" and `name` + "ModelAssetBased". */
 export function recordKind<const M extends Members, O extends KindOperations<M> = Record<never, never>>(
@@ -226,84 +235,86 @@ export function recordKind<const M extends Members, O extends KindOperations<M> 
   members: M,
   operations?: O,
 ): Kind<M, O> {
-  const { type = '', checks, notImplemented = 'NotImplemented' } = options;
+  const { type = '', checks, keepsForm, notImplemented = 'NotImplemented', prepare } = options;
+  const write = writer(members, options);
 
   class Base {}
   for (const [key, member] of Object.entries(members)) {
-    const { answerOfBase, isSync } = member.options;
+    const { answerOfBase } = member.options;
     define(Base.prototype, getterName(key, member), () => {
       if (answerOfBase === undefined) throw new Error(notImplemented);
-      const answer = answerOfBase(type);
-      return isSync ? answer : Promise.resolve(answer);
+      return Promise.resolve(answerOfBase(type));
     });
   }
-  const serialise = serialiser(members, options);
-  define(Base.prototype, 'toAsset', function () {
-    return serialise(this);
-  });
   for (const [operation, run] of Object.entries(operations ?? {})) {
-    define(Base.prototype, operation, function (...args) {
-      return run(this as never, ...(args as never[]));
+    define(Base.prototype, operation, function (this: Model<M>, ...args: never[]) {
+      return run(this, ...args);
     });
   }
+  const toAsset = keepsForm === true ? kept(write) : write;
+  define(Base.prototype, 'toAsset', function (this: object) {
+    return toAsset(this);
+  });
 
-  class AssetBased extends Base {
-    readonly #asset: PlainObject;
-    readonly #modelManager: ModelSource;
+  class WithSource extends Base {
+    readonly #source: Source;
 
-    constructor(asset: unknown, modelManager: unknown) {
+    constructor(source: Source) {
       super();
-      checks(asset, modelManager);
-      this.#asset = options.prepare?.(asset as PlainObject) ?? (asset as PlainObject);
-      this.#modelManager = modelManager as ModelSource;
+      this.#source = source;
     }
 
-    static assetOf(model: AssetBased): PlainObject {
-      return model.#asset;
+    static {
+      for (const [key, member] of Object.entries(members)) {
+        const { isSync, isPlain, isKept } = member.options;
+        const read = (model: WithSource): unknown => model.#source(key, member);
+        const promise = async (model: WithSource): Promise<unknown> => read(model);
+        const first = isKept ? kept(promise) : promise;
+        const answer = isSync ? read : isKept ? freshLists(first) : promise;
+        const getter = function (this: WithSource): unknown {
+          return answer(this);
+        };
+        getter.ask = isPlain ? read : first;
+        define(WithSource.prototype, getterName(key, member), getter);
+      }
+    }
+  }
+
+  class AssetBased extends WithSource {
+    readonly #asset: PlainObject;
+
+    constructor(given: unknown, modelManager: unknown) {
+      checks(given, modelManager);
+      const asset = prepare?.(given as PlainObject) ?? (given as PlainObject);
+      super((key, { read }) =>
+        read({ value: asset[key], asset, modelManager: modelManager as ModelSource, type }),
+      );
+      this.#asset = asset;
     }
 
-    static read(
-      model: AssetBased,
-      key: string,
-      { read, options: { storedAs = key } }: Members[string],
-    ): unknown {
-      const asset = model.#asset;
-      return read({ value: asset[storedAs], asset, modelManager: model.#modelManager, type });
+    static {
+      if (keepsForm === 'byAsset') {
+        const forms = new WeakMap<PlainObject, Promise<PlainObject>>();
+        define(AssetBased.prototype, 'toAsset', function (this: AssetBased) {
+          const form = forms.get(this.#asset) ?? write(this);
+          forms.set(this.#asset, form);
+          return form;
+        });
+      }
     }
-  }
-  for (const [key, member] of Object.entries(members)) {
-    const read = (model: object): unknown => AssetBased.read(model as AssetBased, key, member);
-    const answer = member.options.isSync ? read : async (model: object) => read(model);
-    const getter = member.options.isKept ? freshLists(kept(answer)) : answer;
-    define(AssetBased.prototype, getterName(key, member), function () {
-      return getter(this);
-    });
-  }
-  if (options.keepsForm === 'byAsset') {
-    const forms = new WeakMap<PlainObject, Promise<PlainObject>>();
-    define(AssetBased.prototype, 'toAsset', function () {
-      const asset = AssetBased.assetOf(this as AssetBased);
-      if (!forms.has(asset)) forms.set(asset, serialise(this));
-      return forms.get(asset);
-    });
   }
 
   nameClass(Base, options.baseName ?? `${name}ModelBase`);
   nameClass(AssetBased, options.assetBasedName ?? `${name}ModelAssetBased`);
-  const creator = (asset: unknown, modelManager: unknown) => new AssetBased(asset, modelManager) as never;
   return {
+    type: options.type,
     members,
     ModelBase: Base as never,
+    ModelWithSource: WithSource as never,
     ModelAssetBased: AssetBased as never,
-    entry: options.type === undefined ? { creator } : { pattern: [{ type }], creator },
+    create: (asset, modelManager) => new AssetBased(asset, modelManager) as never,
   };
 }
-
-/** The one entry of a category that gives this kind for any record. */
-// biome-ignore lint/suspicious/noExplicitAny: any kind.
-export const anyRecord = ({ entry: { creator } }: Pick<Kind<any, any>, 'entry'>): FactoryPattern[] => [
-  { creator },
-];
 
 /** Classes keep their names when the build shortens the code's own. */
 const nameClass = (target: object, name: string): void => {
@@ -312,8 +323,8 @@ const nameClass = (target: object, name: string): void => {
 
 /** Callers may change the list that they get; the models in it stay the same. */
 const freshLists =
-  (getter: (model: object) => unknown) =>
-  async (model: object): Promise<unknown> => {
+  <M>(getter: (model: M) => unknown) =>
+  async (model: M): Promise<unknown> => {
     const answer = await getter(model);
     return Array.isArray(answer) ? [...answer] : answer;
   };
@@ -331,41 +342,48 @@ export function kept<M extends object, R>(compute: (model: M) => R): (model: M) 
   };
 }
 
-function serialiser(members: Members, options: KindOptions): (model: object) => Promise<PlainObject> {
-  const { form = 'shared', keepsForm = false, finishForm = (record: PlainObject) => record } = options;
-  const written = Object.entries(members).filter(([, member]) => !member.options.isHidden);
-  const serialise = async (model: object): Promise<PlainObject> => {
-    const answers = written.map(async ([key, member]) => {
-      const answer = await (model as Record<string, () => unknown>)[getterName(key, member)]!();
-      return [key, form === 'shared' || member.options.isWrittenAsIs ? answer : await writeModels(answer)];
+/** Writes a model as the record of what its getters answer. */
+function writer(
+  members: Members,
+  { form, finishForm }: KindOptions,
+): (model: object) => Promise<PlainObject> {
+  const written = Object.entries(members)
+    .filter(([, { options }]) => !options.isHidden)
+    .map(([key, member]) => ({ key, name: getterName(key, member), isPlain: member.options.isPlain }));
+  return async (model) => {
+    const answers = written.map(({ key, name, isPlain }) => {
+      const getter = (model as Record<string, Getter>)[name]!;
+      const answer = getter.ask === undefined ? getter.call(model) : getter.ask(model);
+      return [key, form === 'fixed' && !isPlain ? writeModels(answer) : answer];
     });
-    const record = Object.fromEntries(await Promise.all(answers));
-    return finishForm(await (form === 'shared' ? toAsset(record) : fillWithNull(record)));
+    const record = await (form === 'fixed' ? writeFixed : toAsset)(Object.fromEntries(answers));
+    return finishForm?.(record) ?? record;
   };
-  return keepsForm === true ? kept(serialise) : serialise;
 }
 
-const fillWithNull = (record: PlainObject): PlainObject =>
-  Object.fromEntries(Object.entries(record).map(([key, value]) => [key, value ?? null]));
+async function writeFixed(answers: PlainObject): Promise<PlainObject> {
+  const values = await Promise.all(Object.values(answers));
+  return Object.fromEntries(Object.keys(answers).map((key, index) => [key, values[index] ?? null]));
+}
 
-const isModel = (value: unknown): value is Serialisable =>
-  typeof (value as Serialisable | null | undefined)?.toAsset === 'function';
-
-const isPending = (value: unknown): value is Promise<unknown> => value instanceof Promise;
-
-/** Models are written as their records, everything else stays as it is stored. */
-async function writeModels(given: unknown): Promise<unknown> {
-  const value = await given;
-  if (isModel(value)) return value.toAsset();
-  const members = Array.isArray(value) ? value : isPlainObject(value) ? Object.values(value) : [];
-  if (!members.some((member) => isModel(member) || isPending(member) || Array.isArray(member))) return value;
-  const written = await Promise.all(members.map(writeModels));
-  if (Array.isArray(value)) return written;
-  return Object.fromEntries(Object.keys(value as object).map((key, index) => [key, written[index]]));
+/** Models are written as their records, wherever they stand; everything else stays as it is. */
+async function writeModels(pending: unknown): Promise<unknown> {
+  const value = await pending;
+  if (hasMethod(value, 'toAsset')) return value.toAsset();
+  if (Array.isArray(value)) return Promise.all(value.map(writeModels));
+  if (!isPlainObject(value)) return value;
+  const written = await Promise.all(Object.values(value).map(writeModels));
+  return Object.fromEntries(Object.keys(value).map((key, index) => [key, written[index]]));
 }
 
 type Given<M extends Members, K extends keyof M> =
   M[K] extends Member<infer T, string, boolean> ? T | Promise<T> : never;
+
+interface ValueModelOptions<M extends Members, K extends keyof M> {
+  /** What arguments become that are not given. */
+  readonly defaults?: { readonly [N in K]?: () => Given<M, N> };
+  readonly checks?: (...values: unknown[]) => void;
+}
 
 /**
  * A class of the same kind for models that code builds from values: one argument for each named member, in order,
@@ -375,32 +393,25 @@ export function valueModel<M extends Members, O, const A extends readonly (keyof
   name: string,
   kind: Kind<M, O>,
   argumentNames: A,
-  checks: (...values: unknown[]) => void = () => {},
+  { defaults = {}, checks }: ValueModelOptions<M, A[number]> = {},
 ): new (
   ...values: { [I in keyof A]?: Given<M, A[I]> | null | undefined }
 ) => Model<M, O> {
-  class ValueBased extends (kind.ModelBase as new () => object) {
-    readonly #values: PlainObject;
+  const { ModelWithSource, type = '' } = kind;
 
-    constructor(...values: unknown[]) {
-      super();
-      checks(...values);
-      this.#values = { id: IdGen() };
-      argumentNames.forEach((argument, index) => {
-        this.#values[argument] = values[index];
+  class ValueBased extends (ModelWithSource as new (source: Source) => object) {
+    constructor(...given: unknown[]) {
+      const values = argumentNames.map((argument: A[number], index) => {
+        const makeDefault = isAbsent(given[index]) ? defaults[argument] : undefined;
+        return makeDefault === undefined ? given[index] : makeDefault();
+      });
+      checks?.(...values);
+      const ownId = IdGen();
+      super((key, { options: { answerOfBase } }) => {
+        if (key === 'id') return ownId;
+        return answerOfBase === undefined ? values[argumentNames.indexOf(key)] : answerOfBase(type);
       });
     }
-
-    static answer(model: ValueBased, key: string): unknown {
-      return model.#values[key];
-    }
-  }
-  for (const [key, member] of Object.entries(kind.members)) {
-    if (member.options.answerOfBase !== undefined) continue;
-    const answer = (model: object): unknown => ValueBased.answer(model as ValueBased, key);
-    define(ValueBased.prototype, getterName(key, member), function () {
-      return member.options.isSync ? answer(this) : Promise.resolve(answer(this));
-    });
   }
   nameClass(ValueBased, name);
   return ValueBased as never;

@@ -1,15 +1,9 @@
-import {
-  checkIfIsBoolean,
-  checkIfIsObject,
-  checkIfIsObjectWithMethods,
-  isPlainObject,
-} from '../kernel/checks';
-import { type FactoryPattern, NewModelCreator } from '../kernel/factories';
-import { nullThenObject, objectOnly } from './argument-checks';
+import { checkIfIsBoolean, checkIfIsObjectWithMethods, isPlainObject } from '../kernel/checks';
+import type { FactoryPattern } from '../kernel/factories';
+import { nullThenObject, objectOnly, providedThenObject } from './argument-checks';
 import type { DatasetModelBase } from './composed-sources';
 import type { LegendEntryStyleModelBase, PictogramStyleModel } from './entry-styles';
 import {
-  type ArgumentCheck,
   derived,
   field,
   id,
@@ -47,13 +41,6 @@ const equalBounds = (checkName: string) => ({
   },
 });
 
-const namedObjectChecks =
-  (assetName: string, managerName: string): ArgumentCheck =>
-  (asset, modelManager) => {
-    checkIfIsObject(assetName, asset);
-    checkIfIsObject(managerName, modelManager);
-  };
-
 /** The camera heights at which an entry is displayed. */
 export const HeightBounds = recordKind(
   'HeightBounds',
@@ -66,7 +53,7 @@ export type HeightBoundsModel = KindModel<typeof HeightBounds>;
 const NoHeightBounds = valueModel('EmptyHeightBoundsModel', HeightBounds, ['lowerBound', 'upperBound']);
 export const EmptyHeightBoundsModel: HeightBoundsModel = new NoHeightBounds(null, null);
 
-const scaleBoundsChecks = namedObjectChecks('@__asset', '@__modelManager');
+const scaleBoundsChecks = providedThenObject('@__asset', '@__modelManager');
 
 export const ScaleBoundsEntry = recordKind(
   'ScaleBoundsEntry',
@@ -182,7 +169,7 @@ const collapsedGroups = new WeakSet<object>();
 
 export const LegendEntryGroup = recordKind(
   'LegendEntryGroup',
-  { type: 'legendEntryGroup', checks: namedObjectChecks('asset', 'modelManager') },
+  { type: 'legendEntryGroup', checks: providedThenObject() },
   {
     id,
     name: field<string>(),
@@ -215,8 +202,8 @@ export const Legend = recordKind(
 export type LegendModelBase = KindModel<typeof Legend>;
 
 export const legendEntryPatterns: FactoryPattern<LegendMember>[] = [
-  { pattern: ['entries'], creator: NewModelCreator(LegendEntryGroup.ModelAssetBased) },
-  { creator: NewModelCreator(LegendEntry.ModelAssetBased) },
+  { pattern: ['entries'], creator: LegendEntryGroup.create },
+  { creator: LegendEntry.create },
 ];
 
 /** The file of the device that a locally imported layer comes from. */

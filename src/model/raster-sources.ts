@@ -1,12 +1,7 @@
+import { hasMethod, isAbsent } from '../kernel/checks';
+import { nullThenObject, objectOnly, plainRecordGiven, recordWith } from './argument-checks';
 import {
-  checkIfIsObjectWithMethods,
-  checkIfIsPlainObject,
-  hasMethod,
-  isAbsent,
-  isPlainObject,
-} from '../kernel/checks';
-import { nullThenObject, objectOnly } from './argument-checks';
-import {
+  type ArgumentCheck,
   field,
   id,
   kept,
@@ -62,9 +57,8 @@ export const HereLayerFsd = recordKind(
   { id, type, service, layerName },
 );
 
-const bingMapsChecks = (asset: unknown, modelManager: unknown): void => {
-  if (isAbsent(asset)) throw new Error('InvalidArgument: asset has to be provided');
-  if (!isPlainObject(asset)) throw new Error('InvalidArgument: asset has to be a plain object');
+const bingMapsChecks: ArgumentCheck = (asset, modelManager) => {
+  plainRecordGiven(asset);
   if (isAbsent(modelManager)) throw new Error('InvalidArgument: modelManager has to be provided');
   if (!hasMethod(modelManager, 'getModel')) {
     throw new Error('InvalidArgument: modelManager has to be an object with getModel method');
@@ -134,14 +128,7 @@ export const SimpleImage = recordKind(
 /** Tiles that a local database holds. */
 export const DbTileLayerFsd = recordKind(
   'DbTileLayerFsd',
-  {
-    type: 'dbTileLayer',
-    checks: (asset, modelManager) => {
-      checkIfIsPlainObject('asset', asset);
-      checkIfIsObjectWithMethods('modelManager', modelManager, ['getModel']);
-    },
-    keepsForm: true,
-  },
+  { type: 'dbTileLayer', checks: recordWith(), keepsForm: true },
   { id, type, service: requiredReference<DbServiceModel>('service'), layerName },
   {
     getMoniker: kept(

@@ -5,9 +5,8 @@ import { isAbsent, type PlainObject } from '../kernel/checks';
  * every later model of the same record answers the same.
  */
 
+/** The first of an address lists its subdomains. */
 const braceGroup = /\{([^}]+)\}/;
-/** "{s}" is a placeholder already, and so are a tile's level, column and row; any other group lists subdomains. */
-const subdomainGroup = /\{(?![sxyz]\})([^}]+)\}/;
 const tilePath = '{z}/{x}/{y}';
 
 function keep<T>(asset: PlainObject, key: string, derive: () => T): T {
@@ -32,22 +31,25 @@ export const wmtsCapabilitiesUrl = (asset: PlainObject): string =>
 
 const hostOf = (url: string): string => new URL(url, globalThis.location?.href).hostname;
 
+/** "{s}" and a tile's level, column and row are placeholders already, and no lists. */
+function listedSubdomains(url: string): string[] | undefined {
+  const group = braceGroup.exec(url)?.[1];
+  return group === undefined || /^[sxyz]$/.test(group) ? undefined : group.split(',');
+}
+
 export const osmTileUrl = (asset: PlainObject): string | undefined =>
   isAbsent(asset.url)
     ? undefined
     : keep(asset, 'transformedUrl', () => {
-        const url = (asset.url as string).replace(subdomainGroup, '{s}');
+        const configured = asset.url as string;
+        const url = listedSubdomains(configured) ? configured.replace(braceGroup, '{s}') : configured;
         return url.includes(tilePath) ? url : `${url}${url.endsWith('/') ? '' : '/'}${tilePath}.png`;
       });
 
 export const osmSubdomains = (asset: PlainObject): string[] =>
   isAbsent(asset.url)
     ? []
-    : keep(
-        asset,
-        'subdomains',
-        () => subdomainGroup.exec(asset.url as string)?.[1]?.split(',') ?? ['a', 'b', 'c'],
-      );
+    : keep(asset, 'subdomains', () => listedSubdomains(asset.url as string) ?? ['a', 'b', 'c']);
 
 /** The address below which an image web server has its services. */
 export function imageServerBase(url: string): string {

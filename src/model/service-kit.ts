@@ -23,11 +23,9 @@ const warnings = {
   alias: 'Call for name property. This should never happen. Track down and remove the caller.',
 };
 
-/** The name without the alias's warning; records that alias something else have none. */
-function readName(asset: PlainObject): unknown {
-  const isAlias = Object.getOwnPropertyDescriptor(asset, 'name')?.get !== undefined;
-  return isAlias ? asset._name : asset.name;
-}
+/** The name, read past the alias and its warning. */
+const readName = (asset: PlainObject): unknown =>
+  asset._name ?? Object.getOwnPropertyDescriptor(asset, 'name')?.value;
 
 function warnOfName(asset: PlainObject): PlainObject {
   if (!isAbsent(readName(asset))) console.warn(warnings.creation);

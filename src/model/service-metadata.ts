@@ -5,9 +5,9 @@ import {
   isAbsent,
   type PlainObject,
 } from '../kernel/checks';
-import type { FactoryPattern } from '../kernel/factories';
 import { nullThenObject, objectOnly, plainRecordWith, recordWith } from './argument-checks';
 import {
+  byType,
   field,
   id,
   type KindModel,
@@ -59,7 +59,7 @@ export const WfsFeatureTypeMetadata = recordKind(
     name: field<{ readonly localName: string; readonly namespace: string }>(),
     outputFormats: field<string[]>(),
     defaultCrs: field<string>(),
-    otherCrses: field<string[]>([]),
+    otherCrses: field<readonly string[]>([]),
   },
 );
 
@@ -194,7 +194,7 @@ export const VectorServiceMetadata = recordKind(
   },
 );
 
-export const serviceMetadataPatterns = [
+export const serviceMetadataPatterns = byType<Serialisable>([
   WmsServiceMetadata,
   QaptServiceMetadata,
   WmtsServiceMetadata,
@@ -203,4 +203,4 @@ export const serviceMetadataPatterns = [
   GpkgServiceMetadata,
   ZentroServiceMetadata,
   VectorServiceMetadata,
-].map(({ entry }) => entry as FactoryPattern<Serialisable>);
+]);

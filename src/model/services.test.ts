@@ -18,6 +18,7 @@ describe('tile addresses', () => {
     [`https://{p,q}.t.example/${tiles}.jpg`, `https://{s}.t.example/${tiles}.jpg`, ['p', 'q']],
     [`https://{s}.t.example/${tiles}.png`, `https://{s}.t.example/${tiles}.png`, ['a', 'b', 'c']],
     [`https://t.example/${tiles}.png`, `https://t.example/${tiles}.png`, ['a', 'b', 'c']],
+    [`https://{s}.t.example/${tiles}{r}.png`, `https://{s}.t.example/${tiles}{r}.png`, ['a', 'b', 'c']],
     [undefined, undefined, []],
   ])('of an OpenStreetMap-style server at %s', async (url, template, subdomains) => {
     const model = new OsmService.ModelAssetBased({ id: 'o', url }, modelManager);
@@ -61,6 +62,9 @@ it('every kind of service gives a record that gives the same record again', asyn
       dqnService: 'd',
       subdomains: ['a'],
       serviceMetadata: { id: 'm' },
+      name: 'N',
+      username: 'u',
+      password: 'p',
     };
     const form = await factory.create(asset, modelManager).toAsset();
     expect(form, type).toMatchObject({ id: 's', type });

@@ -1,15 +1,9 @@
-import {
-  checkIfIsArray,
-  checkIfIsNonEmptyString,
-  isAbsent,
-  isPlainObject,
-  type PlainObject,
-} from '../kernel/checks';
-import type { FactoryPattern } from '../kernel/factories';
+import { checkIfIsArray, checkIfIsNonEmptyString, isAbsent, type PlainObject } from '../kernel/checks';
 import { convertMime, createHttpClient, failFromStatus } from '../kernel/http';
 import { getLogger } from '../kernel/logging';
-import { nullThenObject, objectOnly, plainRecordWith, recordWith } from './argument-checks';
+import { nullThenObject, objectOnly, plainRecordGiven, plainRecordWith, recordWith } from './argument-checks';
 import {
+  byType,
   derived,
   field,
   id,
@@ -68,7 +62,7 @@ export const WmsQuobeService = namedService(
   {
     id,
     _name,
-    url: imageServerUrl(({ dqnService }) => `/ogc/wms/${dqnService}`),
+    url: imageServerUrl(({ dqnService }) => `/ogc/wms/${dqnService ?? ''}`),
     omitCrsDetection: field(false),
     attribution,
     type: storedType,
@@ -76,7 +70,7 @@ export const WmsQuobeService = namedService(
     dqnService: field<string>(),
     capabilitiesUrl: derived(({ asset }) => {
       const [base] = imageServerBase(asset.url as string).split(/[?#]/);
-      const service = encodeURIComponent(asset.dqnService as string);
+      const service = encodeURIComponent((asset.dqnService as string | null | undefined) ?? '');
       return `${base}/discovery.dll?request=getdqninfo&recursive=true&format=json&service=${service}`;
     }).hidden(),
     datasetRegistrationUrl: imageServerUrl(() => '/hlvqmgr.dll').hidden(),
@@ -161,14 +155,9 @@ export const OsmService = namedService(
   },
 );
 
-const bingMapsChecks = (asset: unknown): void => {
-  if (isAbsent(asset)) throw new Error('InvalidArgument: asset has to be provided');
-  if (!isPlainObject(asset)) throw new Error('InvalidArgument: asset has to be a plain object');
-};
-
 export const BingMapsService = namedService(
   'BingMapsService',
-  { type: 'bingMapsService', checks: bingMapsChecks },
+  { type: 'bingMapsService', checks: plainRecordGiven },
   { _name, id, key: field<string>(), type, url },
 );
 
@@ -390,8 +379,11 @@ export const CalveraCatalogService = namedService(
     _name,
     url,
     type: storedType,
-    credentials: derived(({ asset: { username, password } }): Credentials | null =>
-      isAbsent(username) || isAbsent(password) ? null : ({ username, password } as Credentials),
+    // The document holds them apart, a record that a model wrote together.
+    credentials: derived(({ value, asset: { username, password } }): Credentials | null =>
+      isAbsent(username) || isAbsent(password)
+        ? ((value as Credentials | null | undefined) ?? null)
+        : ({ username, password } as Credentials),
     ),
   },
 );
@@ -415,7 +407,7 @@ export const SimpleImageService = plainService(
 );
 
 /** Which kind serves a service record, by its type. */
-export const baseServiceFactoryPatterns = [
+export const baseServiceFactoryPatterns = byType<ServiceModel>([
   DbService,
   WfsService,
   KvsService,
@@ -439,7 +431,7 @@ export const baseServiceFactoryPatterns = [
   HerePlacesService,
   HereService,
   VectorService,
-].map(({ entry }): FactoryPattern<ServiceModel> => entry as FactoryPattern<ServiceModel>);
+]);
 
 /** What every service model offers; callers ask a model for more only once they know its type. */
 export interface ServiceModel extends Serialisable {

@@ -1,4 +1,3 @@
-import { isObject } from '../kernel/checks';
 import { field, kept, requiredReference, type Serialisable } from './kit';
 import type { ServiceModel } from './services';
 
@@ -40,6 +39,3 @@ export function monikerOf(source: FeatureSourceModel): Promise<string> {
   if (source.getMoniker === undefined) throw new Error('The feature source has no moniker');
   return source.getMoniker();
 }
-
-export const isPromise = (value: unknown): value is Promise<unknown> =>
-  isObject(value) && typeof (value as { then?: unknown }).then === 'function';

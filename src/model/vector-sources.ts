@@ -1,4 +1,4 @@
-import { checkIfIsFiniteNumber, checkIfIsNonEmptyString, type PlainObject } from '../kernel/checks';
+import { checkIfIsFiniteNumber, checkIfIsNonEmptyString, isObject, type PlainObject } from '../kernel/checks';
 import { nullThenObject, objectOnly, objectProvided, plainRecordWith, recordWith } from './argument-checks';
 import {
   type ArgumentCheck,
@@ -63,12 +63,12 @@ export const WfsFeatureTypeFsdModel = valueModel(
     'featureTypeMetadata',
     'geometryType',
   ],
-  (serviceModel, typeName) => {
-    for (const [name, value] of Object.entries({ service: serviceModel, typeName })) {
-      if (typeof value !== 'object' || value === null) {
-        throw new Error(`InvalidArgument: Invalid ${name} provided.`);
+  {
+    checks: (serviceModel, typeName) => {
+      for (const [name, value] of Object.entries({ service: serviceModel, typeName })) {
+        if (!isObject(value)) throw new Error(`InvalidArgument: Invalid ${name} provided.`);
       }
-    }
+    },
   },
 );
 

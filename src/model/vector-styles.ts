@@ -1,10 +1,9 @@
-import { isFunction, isObject, isPlainObject, type PlainObject } from '../kernel/checks';
-import { type Creator, type FactoryPattern, NewModelCreator } from '../kernel/factories';
+import { isFunction, isPlainObject, type PlainObject } from '../kernel/checks';
+import type { Creator, FactoryPattern } from '../kernel/factories';
 import { IdGen } from '../kernel/ids';
 import { cloneObject } from '../kernel/objects';
-import { objectOnly } from './argument-checks';
+import { objectOnly, objectWith } from './argument-checks';
 import {
-  type ArgumentCheck,
   field,
   id,
   type KindModel,
@@ -69,22 +68,13 @@ function checkMember(holds: boolean, member: string): void {
   if (!holds) throw new Error(`InvalidArgument: Asset must have ${member} property`);
 }
 
-/** The record, then its members in order, then the model manager. */
-const checksWith =
-  (checkMembers: (asset: PlainObject) => void): ArgumentCheck =>
-  (asset, modelManager) => {
-    if (!isObject(asset)) throw new Error('InvalidArgument: Invalid asset provided');
-    checkMembers(asset as PlainObject);
-    if (!isObject(modelManager)) throw new Error('InvalidArgument: Invalid modelManager provided');
-  };
-
 const requiredStyle = requiredReference<VectorStyleModel>('vectorStyle').kept();
 
 export const AttributeBasedVectorStyleEntry = recordKind(
   'AttributeBasedVectorStyleEntry',
   {
     type: 'attributeBasedVectorStyleEntry',
-    checks: checksWith(({ filter, style }) => {
+    checks: objectWith(({ filter, style }) => {
       checkMember(isReference(filter), 'filter');
       checkMember(isReference(style), 'style');
     }),
@@ -103,7 +93,7 @@ export const IncludePropertyValueStyleEntry = recordKind(
   'IncludePropertyValueStyleEntry',
   {
     type: 'includePropertyValueStyleEntry',
-    checks: checksWith(({ styleValueReference, propertyName }) => {
+    checks: objectWith(({ styleValueReference, propertyName }) => {
       checkMember(typeof styleValueReference === 'string', 'styleValueReference');
       checkMember(typeof propertyName === 'string', 'propertyName');
     }),
@@ -115,7 +105,7 @@ export const IncludePropertyValueStyle = recordKind(
   'IncludePropertyValueStyle',
   {
     type: 'includePropertyValueStyle',
-    checks: checksWith(({ entries, style }) => {
+    checks: objectWith(({ entries, style }) => {
       checkMember(Array.isArray(entries), 'entires');
       checkMember(isReference(style), 'style');
     }),
@@ -130,18 +120,12 @@ export const IncludePropertyValueStyle = recordKind(
   },
 );
 
-const staticStyle = NewModelCreator(StaticVectorStyle.ModelAssetBased);
-const attributeBasedStyle = NewModelCreator(AttributeBasedVectorStyle.ModelAssetBased);
-
 /** Any record is a vector style. One with entries is attribute-based, whatever type it names but the first. */
 export const vectorStylePatterns: FactoryPattern<VectorStyleModel>[] = [
-  {
-    pattern: [{ type: 'includePropertyValueStyle' }],
-    creator: NewModelCreator(IncludePropertyValueStyle.ModelAssetBased),
-  },
-  { pattern: [{ type: 'attributeBasedStyle' }], creator: attributeBasedStyle },
-  { pattern: ['entries'], creator: attributeBasedStyle },
-  { creator: staticStyle },
+  { pattern: [{ type: 'includePropertyValueStyle' }], creator: IncludePropertyValueStyle.create },
+  { pattern: [{ type: 'attributeBasedStyle' }], creator: AttributeBasedVectorStyle.create },
+  { pattern: ['entries'], creator: AttributeBasedVectorStyle.create },
+  { creator: StaticVectorStyle.create },
 ];
 
 /** A record that is no feature style is one vector style, which becomes the primary style. */
@@ -155,10 +139,8 @@ export function FeatureStyleModelCreator<T>(newModelCreator: Creator<T>): Creato
   };
 }
 
-const featureStyle = NewModelCreator(FeatureStyle.ModelAssetBased);
-
 export const featureStylePatterns: FactoryPattern<FeatureStyleModelBase>[] = [
-  { pattern: ['primary'], creator: featureStyle },
-  { pattern: ['selection'], creator: featureStyle },
-  { creator: FeatureStyleModelCreator(featureStyle) },
+  { pattern: ['primary'], creator: FeatureStyle.create },
+  { pattern: ['selection'], creator: FeatureStyle.create },
+  { creator: FeatureStyleModelCreator(FeatureStyle.create) },
 ];

@@ -1,5 +1,6 @@
-import type { PlainObject } from '../kernel/checks';
+import { isAbsent, type PlainObject } from '../kernel/checks';
 import { nullThenObject } from './argument-checks';
+import type { CameraPositionModelBase } from './camera-positions';
 import type { DatasetModelBase } from './composed-sources';
 import {
   derived,
@@ -16,6 +17,20 @@ import {
 import type { LegendModelBase } from './legends';
 
 /** What belongs together on the screen: legends, camera positions and searches, and which of them are active. */
+
+export const MapComposition = recordKind(
+  'MapComposition',
+  { checks: nullThenObject() },
+  {
+    id,
+    name: field<string>(),
+    iconUrl: field<string>(),
+    legend: requiredReference<LegendModelBase>('legend'),
+    cameraPosition: requiredReference<CameraPositionModelBase>('cameraPosition'),
+    search: referenceOrEmpty<Serialisable>('search').kept(),
+  },
+);
+export type MapCompositionModelBase = KindModel<typeof MapComposition>;
 
 /** Each search is still on its way: one that cannot be had does not keep the others back. */
 const activeSearches = derived(
@@ -48,11 +63,11 @@ const Workspace = recordKind(
     id,
     name: field<string>().sync(),
     legends: references<LegendModelBase>('legend'),
-    cameraPositions: references<Serialisable>('cameraPosition'),
+    cameraPositions: references<CameraPositionModelBase>('cameraPosition'),
     activeLegends: referenceRecord<LegendModelBase>('legend'),
-    mapCompositions: references<Serialisable>('mapComposition'),
+    mapCompositions: references<MapCompositionModelBase>('mapComposition'),
     searchables: references<DatasetModelBase>('dataset'),
-    activeCameraPositions: referenceRecord<Serialisable>('cameraPosition'),
+    activeCameraPositions: referenceRecord<CameraPositionModelBase>('cameraPosition'),
     activeSearches,
     activeElevations: referenceRecord<Serialisable>('elevation'),
     activeModels,
@@ -77,7 +92,7 @@ export class WorkspaceModelAssetBased extends Workspace.ModelAssetBased {
   constructor(asset: { readonly processes?: PlainObject }, modelManager: ProcessSource) {
     super(asset, modelManager);
     this.getProcess = (name) => {
-      if (asset.processes === undefined) {
+      if (isAbsent(asset.processes)) {
         throw new Error('Not registered any processes in the current workspace');
       }
       if (!Object.hasOwn(asset.processes, name)) {
@@ -87,16 +102,3 @@ export class WorkspaceModelAssetBased extends Workspace.ModelAssetBased {
     };
   }
 }
-
-export const MapComposition = recordKind(
-  'MapComposition',
-  { checks: nullThenObject() },
-  {
-    id,
-    name: field<string>(),
-    iconUrl: field<string>(),
-    legend: requiredReference<LegendModelBase>('legend'),
-    cameraPosition: requiredReference<Serialisable>('cameraPosition'),
-    search: referenceOrEmpty<Serialisable>('search').kept(),
-  },
-);

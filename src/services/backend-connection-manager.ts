@@ -10,8 +10,7 @@ const logger = getLogger('BackendConnectionManager');
 /** The client configuration of the running context, read anew on each call. */
 export const getClientConfiguration = (
   modelManager: Pick<ModelManager, 'getModelByAlias'>,
-): Promise<ConfigurationModel> =>
-  modelManager.getModelByAlias('configuration', 'clientConfiguration') as Promise<ConfigurationModel>;
+): Promise<ConfigurationModel> => modelManager.getModelByAlias('configuration', 'clientConfiguration');
 
 /**
  * The way to the backend, which describes services and forwards requests that a page cannot send itself. It opens

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
-import type { Serialisable } from '../model/kit';
 import { sampleConfiguration } from '../model/sample';
 import { DispatchingCapabilitiesDetector } from './dispatching-detectors';
 import { createContext, crs } from './fixture';
@@ -28,9 +27,7 @@ describe('services described by the configuration', () => {
     ['offline-map', 'base', ['EPSG:3857']],
     ['street-map', 'normal.day', ['EPSG:3857']],
   ])('the source %s is called %s and shown in %j', async (id, name, crses) => {
-    const fsdAsset = await (
-      (await modelManager.getModel('featureSourceDescription', id)) as Serialisable
-    ).toAsset();
+    const fsdAsset = await (await modelManager.getModel('featureSourceDescription', id)).toAsset();
     const serviceAsset = fsdAsset.service as PlainObject;
     const detector = capabilitiesDetectorFactory.create(serviceAsset);
     const service = await context.getService(serviceAsset);

@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
-import type { FeatureSourceModel } from '../model/source-kit';
 import { createContext } from './fixture';
 
 const { modelManager, featureTypeMetadataProvider: provider } = createContext();
@@ -15,7 +14,7 @@ const wfs = (attributesMetadata: PlainObject, crudPermissions: PlainObject = all
 const text = (title: string, more: PlainObject = {}) => ({ type: 'text', title, ...more });
 
 const read = async (asset: PlainObject) => {
-  const source = (await modelManager.getModel('featureSourceDescription', asset)) as FeatureSourceModel;
+  const source = await modelManager.getModel('featureSourceDescription', asset);
   const metadata = await provider.getFeatureTypeMetadataForSource(source);
   const { attributesMetadata } = (await metadata.toAsset()) as {
     attributesMetadata: Record<string, PlainObject>;

@@ -108,10 +108,7 @@ export class FeatureTypeMetadataProvider {
   }
 
   private createModel(record: FeatureTypeMetadataRecord): Promise<FeatureTypeMetadataModel> {
-    return this.modelManager.getModel(
-      'readWriteFeatureTypeMetadata',
-      record,
-    ) as Promise<FeatureTypeMetadataModel>;
+    return this.modelManager.getModel('readWriteFeatureTypeMetadata', record);
   }
 }
 

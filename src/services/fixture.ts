@@ -3,7 +3,6 @@ import type { PlainObject } from '../kernel/checks';
 import type { HttpRequest, HttpResponse } from '../kernel/http';
 import { SCHEMA_V10 } from '../kernel/schema-versions';
 import { createModels } from '../model/models';
-import type { ServiceModel } from '../model/services';
 import { createServices, type ServicesInputs } from './index';
 
 interface ContextInputs extends Partial<ServicesInputs> {
@@ -29,8 +28,7 @@ export function createContext({ document, settings, answers, ...inputs }: Contex
   const whole = { schema: SCHEMA_V10, clientConfiguration: 'client', configurations: [client], ...document };
   const models = createModels({ assetsProvider: [() => whole] });
   const services = createServices({ models, backendRestClient, ...inputs });
-  const getService = (asset: PlainObject | string) =>
-    models.modelManager.getModel('service', asset) as Promise<ServiceModel>;
+  const getService = (asset: PlainObject | string) => models.modelManager.getModel('service', asset);
   return { ...models, ...services, backendRestClient, requests, getService };
 }
 

@@ -9,7 +9,6 @@ import { AsyncFactory, type Creator, type Factory } from '../kernel/factories';
 import { joinPath, pathSegment } from '../kernel/http';
 import type { ModelManager } from '../kernel/model-manager';
 import { ownAtPath, ownMember } from '../kernel/objects';
-import type { ServiceModel } from '../model/services';
 import { type BackendConnectionManager, getClientConfiguration } from './backend-connection-manager';
 import type { CapabilitiesDetectorBase, MetadataSource, ServiceMetadata } from './capabilities';
 
@@ -20,9 +19,6 @@ export interface OperationUrlProvider {
   /** An operation such as "getFeature" and how it is sent, "get" or "post"; of a file, what to do with it alone. */
   getUrl(operationType: string, methodType?: string): Promise<string>;
 }
-
-const getServiceModel = (modelManager: Models, serviceAsset: PlainObject): Promise<ServiceModel> =>
-  modelManager.getModel('service', serviceAsset) as Promise<ServiceModel>;
 
 const endpointsOf = ({ operationsMetadata }: ServiceMetadata, operationType: string): unknown =>
   ownMember(ownMember(operationsMetadata, operationType), 'endpoints');
@@ -43,7 +39,7 @@ export class OgcOperationUrlProvider implements OperationUrlProvider {
     for (const [name, value] of Object.entries({ operationType, methodType })) {
       if (typeof value !== 'string') throw new InvalidArgument(`Invalid ${name} provided.`);
     }
-    const serviceModel = await getServiceModel(this.modelManager, this.serviceAsset);
+    const serviceModel = await this.modelManager.getModel('service', this.serviceAsset);
     const metadata = await this.capabilitiesDetector.getServiceMetadata(serviceModel);
     const endpoints = endpointsOf(metadata, operationType);
     if (!isObject(endpoints)) throw new InvalidArgument(`Endpoints for ${operationType} must be provided`);
@@ -72,7 +68,7 @@ export class BackendProxyOgcOperationUrlProvider extends OgcOperationUrlProvider
   }
 
   private async findUrl(operationType: string, methodType: string): Promise<string> {
-    const serviceModel = await getServiceModel(this.modelManager, this.serviceAsset);
+    const serviceModel = await this.modelManager.getModel('service', this.serviceAsset);
     const [{ providesAccessControlHeaders, connectionId }, metadata] = await Promise.all([
       this.capabilitiesDetector.getEndpointMetadata(serviceModel),
       this.capabilitiesDetector.getServiceMetadata(serviceModel),
@@ -158,7 +154,7 @@ export function createServiceMetadataUtils({
   return {
     /** The path is written like "contents[0].name". */
     getServiceMetadataProperty: async (serviceAsset: PlainObject, propertyPath: string): Promise<unknown> => {
-      const serviceModel = await getServiceModel(modelManager, serviceAsset);
+      const serviceModel = await modelManager.getModel('service', serviceAsset);
       const metadata = await capabilitiesDetectorFactory
         .create(serviceAsset)
         .getServiceMetadata(serviceModel);

@@ -3,7 +3,6 @@ import type { ActiveModelHandleLike } from '../kernel/contracts';
 import type { ModelProvider } from '../kernel/model-manager';
 import { ownMember } from '../kernel/objects';
 import { createDeferred } from '../kernel/promises';
-import type { CameraPositionModelBase } from '../model/camera-positions';
 import { flattenLegendEntries, type LegendModelBase } from '../model/legends';
 import type { WorkspaceModel } from '../model/workspaces';
 import type { ActiveCameraPositionHandle } from './active-camera';
@@ -84,10 +83,7 @@ export class ActiveWorkspaceHandle extends AnnouncingSource<{
   private async loadActiveModels(workspace: WorkspaceModel): Promise<void> {
     const loads = await Promise.all([
       prepareLoads(getLegends(workspace), this.activeLegendHandles),
-      prepareLoads(
-        workspace.getActiveCameraPositions() as Promise<Record<string, CameraPositionModelBase>>,
-        this.activeCameraPositionHandles,
-      ),
+      prepareLoads(workspace.getActiveCameraPositions(), this.activeCameraPositionHandles),
       prepareLoads(this.getSearches(workspace), this.activeSearchHandles),
       prepareLoads(workspace.getActiveElevations(), this.activeElevationHandles),
       prepareLoads(workspace.getActiveModels(), this.activeModelHandles),

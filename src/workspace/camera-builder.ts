@@ -1,6 +1,7 @@
 import type { CrsRequest } from '../geo/crs-manager';
 import type { Point } from '../geo/geometry';
 import { hasMethod, isObject } from '../kernel/checks';
+import { isPromise } from '../kernel/promises';
 import { type Modifier, TransactionDecorator } from '../kernel/transactions';
 import {
   type CameraBox,
@@ -8,7 +9,6 @@ import {
   type CameraPositionModelBase,
   cameraValueTests,
 } from '../model/camera-positions';
-import { isPromise } from '../model/source-kit';
 import { keepPending, type Pending } from './pending';
 
 type Maybe<T> = Pending<T | undefined>;

@@ -28,10 +28,10 @@ export const legendOf = (...outlines: Outline[]): Promise<LegendModelBase> =>
     id: 'legend',
     name: 'Legend',
     entries: outlines.map(toAsset),
-  }) as Promise<LegendModelBase>;
+  });
 
 export const memberOf = (outline: Outline): Promise<LegendMember> =>
-  modelManager.getModel('legendEntry', toAsset(outline)) as Promise<LegendMember>;
+  modelManager.getModel('legendEntry', toAsset(outline));
 
 export async function outlineOf(member: LegendMember): Promise<Outline> {
   const name = (await member.getName()) ?? '';

@@ -1,4 +1,5 @@
 import { checkIfIsArray, checkIfIsBoolean, checkIfIsString, isAbsent, isObject } from '../kernel/checks';
+import { isPromise } from '../kernel/promises';
 import { LegendEntryPictogramStyleModel, LegendEntryStyleModel } from '../model/entry-styles';
 import { valueModel } from '../model/kit';
 import {
@@ -9,38 +10,32 @@ import {
   LegendEntryGroup,
   type LegendMember,
 } from '../model/legends';
-import { isPromise } from '../model/source-kit';
 
 /** Legends, groups and entries that code makes: the copies that take the place of the configured ones. */
 
-export const LegendModel = valueModel('LegendModel', Legend, ['name', 'entries'], (name, entries) => {
-  if (typeof name !== 'string' && !isPromise(name)) {
-    throw new Error('InvalidArgument: name is not a string or promise');
-  }
-  if (!Array.isArray(entries) && !isPromise(entries)) {
-    throw new Error('InvalidArgument: legendEntries is not an array or promise');
-  }
+export const LegendModel = valueModel('LegendModel', Legend, ['name', 'entries'], {
+  checks: (name, entries) => {
+    if (typeof name !== 'string' && !isPromise(name)) {
+      throw new Error('InvalidArgument: name is not a string or promise');
+    }
+    if (!Array.isArray(entries) && !isPromise(entries)) {
+      throw new Error('InvalidArgument: legendEntries is not an array or promise');
+    }
+  },
 });
 
-const GroupOfValues = valueModel(
-  'LegendEntryGroupModel',
-  LegendEntryGroup,
-  ['name', 'entries'],
-  (name, entries) => {
+const GroupOfValues = valueModel('LegendEntryGroupModel', LegendEntryGroup, ['name', 'entries'], {
+  checks: (name, entries) => {
     checkIfIsString('name', name);
     checkIfIsArray('legendEntries', entries);
   },
-);
+});
 
 export class LegendEntryGroupModel extends GroupOfValues {
-  /** Callers may change the list that they get. */
-  override readonly getLegendEntries: () => Promise<LegendMember[]>;
-
   constructor(name: string, legendEntries: readonly LegendMember[], expanded: boolean) {
     super(name, legendEntries as LegendMember[]);
     checkIfIsBoolean('expanded', expanded);
     this.setExpanded(expanded);
-    this.getLegendEntries = async () => [...legendEntries];
   }
 }
 
@@ -57,7 +52,7 @@ const entryValueTests: readonly [place: number, rule: string, isValid: (value: u
   [9, 'Locatable is not a Boolean', isBoolean],
 ];
 
-const EntryOfValues = valueModel(
+export const LegendEntryModel = valueModel(
   'LegendEntryModel',
   LegendEntry,
   [
@@ -72,40 +67,21 @@ const EntryOfValues = valueModel(
     'pictogramStyle',
     'locatable',
   ],
-  (...values) => {
-    for (const [place, rule, isValid] of entryValueTests) {
-      const value = values[place];
-      if (!isPromise(value) && !isValid(value)) throw new Error(`InvalidArgument: ${rule} or a promise`);
-    }
+  {
+    defaults: {
+      visible: () => true,
+      opacity: () => 1,
+      style: () => new LegendEntryStyleModel(),
+      heightBounds: () => EmptyHeightBoundsModel,
+      scaleBoundsEntries: () => EmptyScaleBoundsEntriesModel,
+      pictogramStyle: () => new LegendEntryPictogramStyleModel(),
+      locatable: () => true,
+    },
+    checks: (...values) => {
+      for (const [place, rule, isValid] of entryValueTests) {
+        const value = values[place];
+        if (!isPromise(value) && !isValid(value)) throw new Error(`InvalidArgument: ${rule} or a promise`);
+      }
+    },
   },
 );
-
-export class LegendEntryModel extends EntryOfValues {
-  constructor(
-    ...[
-      dataset,
-      visible,
-      opacity,
-      style,
-      name,
-      originalId,
-      heightBounds,
-      scaleBoundsEntries,
-      pictogramStyle,
-      locatable,
-    ]: ConstructorParameters<typeof EntryOfValues>
-  ) {
-    super(
-      dataset,
-      visible ?? true,
-      opacity ?? 1,
-      style ?? new LegendEntryStyleModel(),
-      name,
-      originalId,
-      heightBounds ?? EmptyHeightBoundsModel,
-      scaleBoundsEntries ?? EmptyScaleBoundsEntriesModel,
-      pictogramStyle ?? new LegendEntryPictogramStyleModel(),
-      locatable ?? true,
-    );
-  }
-}

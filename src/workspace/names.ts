@@ -11,7 +11,6 @@ import { AsyncFactory, type FactoryPattern } from '../kernel/factories';
 import { getLogger } from '../kernel/logging';
 import type { ModelManager } from '../kernel/model-manager';
 import type { Serialisable } from '../model/kit';
-import type { ServiceModel } from '../model/services';
 import type { Services } from '../services';
 
 type Name = string | undefined;
@@ -56,7 +55,7 @@ export function createNameProvider({ modelManager, capabilitiesDetectorFactory }
   const titleInService: Naming = async (asset) => {
     const service = asset.service as PlainObject;
     const detector = capabilitiesDetectorFactory.create(service);
-    return detector.getName((await modelManager.getModel('service', service)) as ServiceModel, asset);
+    return detector.getName(await modelManager.getModel('service', service), asset);
   };
 
   const namesOfSources: Naming = async (asset) => {

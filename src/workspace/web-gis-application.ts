@@ -47,7 +47,7 @@ export class WebGISApplication {
   readonly getAppName = (): string | undefined => this.appName;
 
   private readonly getWorkspace = (id: string): Promise<WorkspaceModel> =>
-    this.modelManager.getModel('workspace', id) as Promise<WorkspaceModel>;
+    this.modelManager.getModel('workspace', id);
 
   private async readStore(): Promise<this> {
     const { workspace, appName } = await this.assetsRepository.getRawAsset();
@@ -59,7 +59,7 @@ export class WebGISApplication {
   private async openStartingWorkspace(): Promise<this> {
     await this.getInitPromise();
     const workspace = await this.modelManager.getModelByAlias('workspace', 'startingWorkspaceId');
-    await this.activeWorkspaceHandle.setWorkspace(workspace as WorkspaceModel);
+    await this.activeWorkspaceHandle.setWorkspace(workspace);
     logger.info('WebGIS framework initialized');
     return this;
   }
