@@ -1,4 +1,3 @@
-import type { Position } from './axes';
 import {
   type CoordsGeometry,
   FeatureCollectionModelBuilder,
@@ -6,31 +5,30 @@ import {
   GeometryCollectionModelBuilder,
   GeometryModelBuilder,
 } from './builders';
-import { forEachPosition, mapPositions, type Structure } from './coordinates';
+import { type Line, linesOf, mapLines, type Structure } from './coordinates';
 import type { CrsBase } from './crs';
 import { Feature, FeatureCollection, WrappedGeoData } from './feature';
 import { type GeoData, type Geometry, GeometryCollection } from './geometry';
 
-/** Takes all positions out of one piece of geo data, and puts others into a copy of it. */
+/** Takes all coordinates out of one piece of geo data, and puts others into a copy of it. */
 export interface GeometryExtractor {
-  /** All positions in document order. */
-  extractCoords(): Position[];
-  /** The same structure in another CRS, with these positions in the same order. */
-  packCoords(targetCrs: CrsBase, positions: readonly Position[]): GeoData;
+  /** All positions, line by line, in document order. */
+  extractCoords(): Line[];
+  /** The same structure in another CRS, with these lines in the same order. */
+  packCoords(targetCrs: CrsBase, lines: readonly Line[]): GeoData;
 }
 
 type Internal = Geometry | Feature | FeatureCollection;
 
-function forEachCoords(item: Internal, visit: (coordinates: Structure) => void): void {
-  if (item instanceof FeatureCollection) for (const each of item.getFeatures()) forEachCoords(each, visit);
-  else if (item instanceof Feature) forEachCoords(item.getGeometry(), visit);
-  else if (item instanceof GeometryCollection) {
-    for (const each of item.getGeometries()) forEachCoords(each, visit);
-  } else visit((item as CoordsGeometry).getCoords());
+function linesOfItem(item: Internal): Line[] {
+  if (item instanceof FeatureCollection) return item.getFeatures().flatMap(linesOfItem);
+  if (item instanceof Feature) return linesOfItem(item.getGeometry());
+  if (item instanceof GeometryCollection) return item.getGeometries().flatMap(linesOfItem);
+  return linesOf((item as CoordsGeometry).getCoords());
 }
 
-function rebuild<I extends Internal>(item: I, crs: CrsBase, next: () => Position): I;
-function rebuild(item: Internal, crs: CrsBase, next: () => Position): Internal {
+function rebuild<I extends Internal>(item: I, crs: CrsBase, next: () => Line): I;
+function rebuild(item: Internal, crs: CrsBase, next: () => Line): Internal {
   if (item instanceof FeatureCollection) {
     const builder = new FeatureCollectionModelBuilder(item);
     builder.setFeatures(item.getFeatures().map((feature) => rebuild(feature, crs, next)));
@@ -47,7 +45,7 @@ function rebuild(item: Internal, crs: CrsBase, next: () => Position): Internal {
     return builder.getModel();
   }
   const builder = new GeometryModelBuilder(item as CoordsGeometry);
-  builder.setCoordinates(mapPositions((item as CoordsGeometry).getCoords(), next));
+  builder.setCoordinates(mapLines((item as CoordsGeometry).getCoords(), next));
   builder.setCRS(crs);
   return builder.getModel();
 }
@@ -59,16 +57,12 @@ class InternalGeometryExtractor implements GeometryExtractor {
     this.items = data instanceof WrappedGeoData ? data.getValue() : [data];
   }
 
-  extractCoords(): Position[] {
-    const found: Position[] = [];
-    for (const item of this.items) {
-      forEachCoords(item, (coordinates) => forEachPosition(coordinates, (position) => found.push(position)));
-    }
-    return found;
+  extractCoords(): Line[] {
+    return this.items.flatMap(linesOfItem);
   }
 
-  packCoords(targetCrs: CrsBase, positions: readonly Position[]): GeoData {
-    const next = takeInOrder(positions);
+  packCoords(targetCrs: CrsBase, lines: readonly Line[]): GeoData {
+    const next = takeInOrder(lines);
     const rebuilt = this.items.map((item) => rebuild(item, targetCrs, next));
     return this.data instanceof WrappedGeoData
       ? new WrappedGeoData(targetCrs, rebuilt, this.data.getFormat())
@@ -76,9 +70,9 @@ class InternalGeometryExtractor implements GeometryExtractor {
   }
 }
 
-function takeInOrder(positions: readonly Position[]): () => Position {
+function takeInOrder(lines: readonly Line[]): () => Line {
   let index = 0;
-  return () => positions[index++]!;
+  return () => lines[index++]!;
 }
 
 /** Features of the platform's vector reader, which change in place. */
@@ -103,19 +97,17 @@ class ReaderFeatureGeometryExtractor implements GeometryExtractor {
     this.features = [data.getValue()].flat() as ReaderFeature[];
   }
 
-  extractCoords(): Position[] {
-    const found: Position[] = [];
-    for (const geometry of this.features.flatMap((feature) => readerLeaves(feature.getGeometry()))) {
-      forEachPosition(geometry.getCoordinates(), (position) => found.push(position));
-    }
-    return found;
+  extractCoords(): Line[] {
+    return this.features
+      .flatMap((feature) => readerLeaves(feature.getGeometry()))
+      .flatMap((geometry) => linesOf(geometry.getCoordinates()));
   }
 
-  packCoords(targetCrs: CrsBase, positions: readonly Position[]): GeoData {
-    const next = takeInOrder(positions);
+  packCoords(targetCrs: CrsBase, lines: readonly Line[]): GeoData {
+    const next = takeInOrder(lines);
     const clones = this.features.map((feature) => feature.clone());
     for (const geometry of clones.flatMap((feature) => readerLeaves(feature.getGeometry()))) {
-      geometry.setCoordinates(mapPositions(geometry.getCoordinates(), next));
+      geometry.setCoordinates(mapLines(geometry.getCoordinates(), next));
     }
     return new WrappedGeoData(targetCrs, clones, 'readerFeatures');
   }

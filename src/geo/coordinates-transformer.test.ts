@@ -126,6 +126,16 @@ describe('transformGeometry', () => {
     imageFileUri: 'a.tif',
     elevationFileUri: null,
   });
+  test('hands all positions of a shape to the server in one list', async () => {
+    const batchTransform = vi.fn(async (positions: Position[]) => positions.map(([first]) => [first, 7]));
+    const groundToImage = { create: () => ({ batchTransform }) as never };
+    const shape = new MultiPolygon(northEast, [polygon, [ring(10, 20, 1)]]);
+    const moved = await new CoordinatesTransformer({ groundToImage }).transformGeometry(shape, image);
+    expect(batchTransform).toHaveBeenCalledExactlyOnceWith([...polygon, ring(10, 20, 1)].flat());
+    expect(moved.getCoords().map((part) => part.map((line) => line.length))).toEqual([[4, 4], [4]]);
+    expect(moved.getCoords()[1]![0]![2]).toEqual([11, 7]);
+  });
+
   test.each<[string, GeoData, string]>([
     ['another format', new WrappedGeoData(northEast, [], 'geojson'), "Unsupported format type 'geojson'"],
     [

@@ -1,6 +1,6 @@
 import { InvalidArgument, isAbsent } from '../kernel/checks';
 import { coordinateExtractors, type GeometryExtractor } from './coordinate-extractors';
-import type { Structure } from './coordinates';
+import type { Line, Structure } from './coordinates';
 import { type CrsBase, MapSpaceCRS } from './crs';
 import { type Box, type GeoData, MultiPoint } from './geometry';
 import { type CoordsTransformer, MapSpaceCoordsTransformer } from './map-space-transformer';
@@ -34,20 +34,13 @@ export class CoordinatesTransformer {
     const [data, target] = await Promise.all([geoData, targetCrs]);
     if (data.getCRS().equalsTo(target)) return data;
     const extractor = extractorFor(data);
-    const positions = extractor.extractCoords();
+    const lines = extractor.extractCoords();
     const transformer = this.transformerFor(data.getCRS(), target);
     const converted =
       transformer instanceof MapSpaceCoordsTransformer
-        ? await transformer.batchTransformInChunksAsync(positions)
-        : await transformer.batchTransform(positions);
+        ? await transformer.batchTransformInChunksAsync(lines)
+        : splitLike(lines, await transformer.batchTransform(lines.flat()));
     return extractor.packCoords(target, converted) as D;
-  };
-
-  readonly transformGeometrySync = <D extends GeoData>(data: D, target: CrsBase): D => {
-    if (data.getCRS().equalsTo(target)) return data;
-    const extractor = extractorFor(data);
-    const transformer = this.transformerFor(data.getCRS(), target);
-    return extractor.packCoords(target, transformer.batchTransformSync(extractor.extractCoords())) as D;
   };
 
   /** Bare coordinates, at once. */
@@ -69,6 +62,15 @@ export class CoordinatesTransformer {
     }
     return factory.create(source, target);
   }
+}
+
+/** Positions that were converted in one list, as the lines that they came from. */
+function splitLike(lines: readonly Line[], positions: Line): Line[] {
+  let start = 0;
+  return lines.map(({ length }) => {
+    start += length;
+    return positions.slice(start - length, start);
+  });
 }
 
 function extractorFor(data: GeoData): GeometryExtractor {

@@ -4,23 +4,30 @@ import type { Position } from './axes';
 /** A position or lists of positions of any depth: a line, a polygon's rings, a multi-polygon. */
 export type Structure = Position | readonly Structure[];
 
-const isPosition = (structure: Structure): structure is Position => typeof structure[0] === 'number';
+/** The innermost list of positions: a line, a ring, the points of a multi-point. */
+export type Line = readonly Position[];
 
-export function forEachPosition(structure: Structure, visit: (position: Position) => void): void {
-  if (isPosition(structure)) visit(structure);
-  else for (const part of structure as readonly Structure[]) forEachPosition(part, visit);
+const isPosition = (part: Structure | undefined): part is Position => typeof part?.[0] === 'number';
+
+/** The same structure with every line converted, in order. A single position counts as a line of one. */
+export function mapLines<S extends Structure>(structure: S, convert: (line: Line) => Line): S {
+  if (isPosition(structure)) return convert([structure])[0] as S;
+  const parts = structure as readonly Structure[];
+  return (isPosition(parts[0]) ? convert(parts as Line) : parts.map((part) => mapLines(part, convert))) as S;
 }
 
-/** The same structure with every position converted, in order. */
-export function mapPositions<S extends Structure>(
+export const mapPositions = <S extends Structure>(
   structure: S,
   convert: (position: Position) => Position,
-): S {
-  return (
-    isPosition(structure)
-      ? convert(structure)
-      : (structure as readonly Structure[]).map((part) => mapPositions(part, convert))
-  ) as S;
+): S => mapLines(structure, (line) => line.map((position) => convert(position)));
+
+export function linesOf(structure: Structure): Line[] {
+  const lines: Line[] = [];
+  mapLines(structure, (line) => {
+    lines.push(line);
+    return line;
+  });
+  return lines;
 }
 
 /** Tells what is wrong with a value, or nothing. */

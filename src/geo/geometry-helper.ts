@@ -1,7 +1,7 @@
 import { isAbsent, isObject, isPlainObject } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import type { Position } from './axes';
-import { closed, forEachPosition, listOf, type Rule, type Structure } from './coordinates';
+import { closed, linesOf, listOf, type Rule, type Structure } from './coordinates';
 import type { CrsBase } from './crs';
 
 const logger = getLogger('GeometryHelper');
@@ -123,9 +123,8 @@ export const GeometryHelper = {
   },
 
   /** All positions of a coordinate structure of any depth, in order. */
-  getFlattenCoordinates(coordinates: Structure): Position[] {
-    const found: Position[] = [];
-    forEachPosition(coordinates, (each) => found.push(each.slice(0, 3) as unknown as Position));
-    return found;
-  },
+  getFlattenCoordinates: (coordinates: Structure): Position[] =>
+    linesOf(coordinates)
+      .flat()
+      .map((each) => each.slice(0, 3) as unknown as Position),
 };

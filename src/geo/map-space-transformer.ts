@@ -1,6 +1,6 @@
 import proj4 from 'proj4';
 import { AxisOrderMapperCreator, type EastNorth, type Position } from './axes';
-import { mapPositions, type Structure } from './coordinates';
+import { type Line, mapPositions, type Structure } from './coordinates';
 import type { MapSpaceCRS } from './crs';
 
 /** Converts coordinates between two coordinate systems. */
@@ -9,37 +9,59 @@ export interface CoordsTransformer {
   batchTransform<S extends Structure>(coordinates: S): Promise<S>;
 }
 
-type Projection = (position: EastNorth) => EastNorth;
+type Converter = (position: Position) => Position;
 
-/** Converters are costly to make: one serves all transformations between two definitions. */
-const projections = new Map<string, Projection>();
-
-function projectionBetween(source: string, target: string): Projection {
-  if (source === target) return (position) => position;
-  const key = `${source}\n${target}`;
-  let projection = projections.get(key);
-  if (projection === undefined) {
-    const converter = proj4(source, target);
-    // The axes of the definitions stay out of it (false), and adding zero turns a "-0" into a plain zero.
-    projection = (position) => {
-      const projected = converter.forward(position as unknown as number[], false);
-      projected[0]! += 0;
-      projected[1]! += 0;
-      return projected as unknown as EastNorth;
-    };
-    projections.set(key, projection);
+function createConverter(source: MapSpaceCRS, target: MapSpaceCRS): Converter {
+  const toEastNorth = AxisOrderMapperCreator(source.getAxes(), 'enu');
+  const toTarget = AxisOrderMapperCreator('enu', target.getAxes());
+  if (source.getProj4Config() === target.getProj4Config()) {
+    return (position) => toTarget(toEastNorth(position));
   }
-  return projection;
+  const projection = proj4(source.getProj4Config(), target.getProj4Config());
+  return (position) => {
+    // Both sides are east, north here: `forward` leaves out the axes that definitions may name.
+    const projected = projection.forward(toEastNorth(position) as unknown as number[]);
+    // Turns a "-0" into a plain zero.
+    projected[0]! += 0;
+    projected[1]! += 0;
+    return toTarget(projected as unknown as EastNorth);
+  };
 }
 
+/** Converters are costly to make: one serves all transformations between two coordinate systems. */
+const converters = new Map<string, Converter>();
+
+function converterBetween(source: MapSpaceCRS, target: MapSpaceCRS): Converter {
+  const key = [source, target].map((crs) => `${crs.getAxes()} ${crs.getProj4Config()}`).join('\n');
+  let converter = converters.get(key);
+  if (converter === undefined) {
+    converter = createConverter(source, target);
+    converters.set(key, converter);
+  }
+  return converter;
+}
+
+/** Positions between two looks at the clock. */
+const stepSize = 150;
+/** Milliseconds for which a transformation may keep the page waiting: half of a frame. */
+const longestTurn = 8;
+
+/** Lets other work go first. A message does it: browsers stretch timers that follow each other to 4 ms. */
+const nextTask = (): Promise<void> =>
+  new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+
 export class MapSpaceCoordsTransformer implements CoordsTransformer {
-  private readonly convert: (position: Position) => Position;
+  private readonly convert: Converter;
 
   constructor(source: MapSpaceCRS, target: MapSpaceCRS) {
-    const toEastNorth = AxisOrderMapperCreator(source.getAxes(), 'enu');
-    const project = projectionBetween(source.getProj4Config(), target.getProj4Config());
-    const toTarget = AxisOrderMapperCreator('enu', target.getAxes());
-    this.convert = (position) => toTarget(project(toEastNorth(position)));
+    this.convert = converterBetween(source, target);
   }
 
   batchTransformSync<S extends Structure>(coordinates: S): S {
@@ -50,38 +72,29 @@ export class MapSpaceCoordsTransformer implements CoordsTransformer {
     return this.batchTransformSync(coordinates);
   }
 
-  /** Gives the page its turn after every step, so that a large layer does not freeze it. */
-  async batchTransformInChunksAsync<S extends Structure>(list: readonly S[], stepSize = 150): Promise<S[]> {
-    const result: S[] = [];
-    const turns = new Turns();
-    try {
-      while (result.length < list.length) {
-        const end = Math.min(result.length + stepSize, list.length);
-        for (let index = result.length; index < end; index++) {
-          result.push(mapPositions(list[index]!, this.convert));
-        }
-        await turns.next();
+  /** Gives the page its turn every few milliseconds, so that a large layer does not freeze it. */
+  async batchTransformInChunksAsync(lines: readonly Line[]): Promise<Line[]> {
+    const result: Line[] = [];
+    let turnStart = performance.now();
+    let sinceLook = 0;
+    for (const line of lines) {
+      const converted = new Array<Position>(line.length);
+      for (let start = 0; start < line.length; start += stepSize) {
+        const end = Math.min(start + stepSize, line.length);
+        this.convertStep(line, converted, start, end);
+        sinceLook += end - start;
+        if (sinceLook < stepSize) continue;
+        sinceLook = 0;
+        if (performance.now() - turnStart < longestTurn) continue;
+        await nextTask();
+        turnStart = performance.now();
       }
-    } finally {
-      turns.end();
+      result.push(converted);
     }
     return result;
   }
-}
 
-/** Waits for a task of its own. A timer would do, but browsers stretch timers that follow each other to 4 ms. */
-class Turns {
-  private readonly channel = new MessageChannel();
-
-  next(): Promise<void> {
-    const { port1, port2 } = this.channel;
-    return new Promise((resolve) => {
-      port1.onmessage = () => resolve();
-      port2.postMessage(null);
-    });
-  }
-
-  end(): void {
-    this.channel.port1.close();
+  private convertStep(line: Line, converted: Position[], start: number, end: number): void {
+    for (let index = start; index < end; index++) converted[index] = this.convert(line[index]!);
   }
 }

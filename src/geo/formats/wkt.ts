@@ -1,5 +1,5 @@
 import type { Geometry, GeometryCollection, Position } from 'geojson';
-import { forEachPosition, mapPositions, type Structure } from '../coordinates';
+import { linesOf, mapPositions, type Structure } from '../coordinates';
 
 type CoordsGeometry = Exclude<Geometry, GeometryCollection>;
 type Nested = (number | Nested)[];
@@ -112,10 +112,7 @@ export function writeWkt(geometry: Geometry): string {
   if (geometry.type === 'GeometryCollection')
     return `${name} (${geometry.geometries.map(writeWkt).join(', ')})`;
   const coordinates = geometry.coordinates as unknown as Structure;
-  let hasHeight = false;
-  forEachPosition(coordinates, (position) => {
-    hasHeight ||= position.length > 2;
-  });
+  const hasHeight = linesOf(coordinates).some((line) => line.some((position) => position.length > 2));
   if (!hasHeight) return `${name} (${writeStructure(coordinates)})`;
   const complete = mapPositions(coordinates, ([x, y, height = 0]) => [x, y, height]);
   return `${name} Z (${writeStructure(complete)})`;
