@@ -9,9 +9,8 @@ export type Position = readonly [first: number, second: number, height?: number]
 /** A position whose type tells its axis order, so that one order is never taken for another. */
 export type PositionIn<A extends AxisOrder> = Position & { readonly axes?: A };
 export type EastNorth = PositionIn<'enu'>;
-export type NorthEast = PositionIn<'neu'>;
 /** Degrees, latitude first. */
-export type LatLng = NorthEast;
+export type LatLng = PositionIn<'neu'>;
 
 const axisOrders: readonly AxisOrder[] = ['enu', 'neu', 'esu', 'seu'];
 

@@ -69,7 +69,8 @@ function polygons(element: Element, inherited: number): Position[][][] {
   const dimension = dimensionOf(element, inherited);
   const rings: Position[][] = [];
   for (const property of childrenOf(element)) {
-    if (ringProperties.has(property.localName)) rings.push(line(property.firstElementChild!, dimension));
+    const ring = property.firstElementChild;
+    if (ring !== null && ringProperties.has(property.localName)) rings.push(line(ring, dimension));
   }
   return rings.length > 0 ? [rings] : [...partsOf(element)].flatMap((part) => polygons(part, dimension));
 }

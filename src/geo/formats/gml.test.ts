@@ -147,15 +147,17 @@ describe('a geometry', () => {
     expect(writeWkt(feature!.geometry!)).toBe(wkt);
   });
 
-  test.each(['', '<gml:MultiSurface/>', '<gml:Polygon/>', '<gml:Point><gml:pos/></gml:Point>'])(
-    'without positions is none: %j',
-    (gml) => {
-      const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
-      expect(read(documentOf(gml))[0]!.getGeometry()).toBe(EmptyGeometry);
-      expect(log).toHaveBeenCalledOnce();
-      log.mockRestore();
-    },
-  );
+  test.each([
+    '',
+    '<gml:MultiSurface/>',
+    '<gml:Polygon><gml:exterior/></gml:Polygon>',
+    '<gml:Point><gml:pos/></gml:Point>',
+  ])('without positions is none: %j', (gml) => {
+    const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    expect(read(documentOf(gml))[0]!.getGeometry()).toBe(EmptyGeometry);
+    expect(log).toHaveBeenCalledOnce();
+    log.mockRestore();
+  });
 
   test('of broken numbers fails', () => {
     const gml = '<gml:LineString><gml:posList>1 2 3</gml:posList></gml:LineString>';

@@ -1,12 +1,11 @@
-const XHTML = 'http://www.w3.org/1999/xhtml';
-
 /** The root of a document, or nothing for a text that is not XML to its end. */
 export function parseXml(
   text: string,
   mediaType: 'text/xml' | 'application/xml' = 'text/xml',
 ): Element | undefined {
   const document = new DOMParser().parseFromString(text, mediaType);
-  const isBroken = document.getElementsByTagNameNS(XHTML, 'parsererror').length > 0;
+  // Browsers report a fault inside the document, each in a namespace of its own.
+  const isBroken = document.getElementsByTagNameNS('*', 'parsererror').length > 0;
   return isBroken ? undefined : document.documentElement;
 }
 
