@@ -82,9 +82,12 @@ describe('the active legend', () => {
     const entry = await layer(handle, 'B');
     await Promise.all([handle.toggleLegendEntryVisibility(entry), handle.setLegendEntryOpacity(entry, 0.5)]);
     expect(await visibleLayers(handle)).toEqual([true, false]);
-    await Promise.all([handle.toggleLegendEntryVisibility(entry), handle.toggleLegendEntryVisibility(entry)]);
+    // Who still shows the layer as visible asks for a hidden one, not for whatever it is not.
+    const hidden = await handle.toggleLegendEntryVisibility(entry);
     expect(await visibleLayers(handle)).toEqual([true, false]);
-    expect(await (await handle.getFlattenedLegendEntries())[1]?.getOpacity()).toBe(0.5);
+    const shown = await handle.toggleLegendEntryVisibility(hidden);
+    expect(await visibleLayers(handle)).toEqual([true, true]);
+    expect(await shown.getOpacity()).toBe(0.5);
     await handle.removeLegendEntry(entry);
     expect(await outlineOfHandle(handle)).toEqual(['A', ['']]);
   });

@@ -111,8 +111,9 @@ export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
   readonly setLegendEntryVisibility = (entry: LegendEntryModelBase, visible: boolean) =>
     this.editCopy(entry, (builder) => builder.setVisibility(visible));
 
-  readonly toggleLegendEntryVisibility = (entry: LegendEntryModelBase) =>
-    this.editCopy(entry, async (builder, current) => builder.setVisibility(!(await current.isVisible())));
+  /** The opposite of what the given entry says, which is what its holder shows, whatever others did since. */
+  readonly toggleLegendEntryVisibility = async (entry: LegendEntryModelBase) =>
+    this.setLegendEntryVisibility(entry, !(await entry.isVisible()));
 
   /** The changes are a part of a style's record; they are merged into the entry's own. */
   readonly updateLegendEntryStyle = (entry: LegendEntryModelBase, styleChanges: PlainObject) =>
