@@ -59,6 +59,7 @@ describe('toAsset', () => {
       id: 'd1',
       title: null,
       opacity: Promise.resolve(0),
+      taken: new Date(5),
       service: Promise.resolve(service),
       style: { icon: undefined, service },
       sources: [service, Promise.resolve(service), null, { icon: null }],
@@ -66,6 +67,7 @@ describe('toAsset', () => {
     expect(asset).toEqual({
       id: 'd1',
       opacity: 0,
+      taken: new Date(5),
       service: { id: 's1' },
       style: { service: { id: 's1' } },
       sources: [{ id: 's1' }, { id: 's1' }, null, { icon: null }],

@@ -85,13 +85,17 @@ export async function toAsset(fieldMap: object): Promise<PlainObject> {
   return Object.fromEntries(fields.filter(([, value]) => !isAbsent(value)));
 }
 
-async function valueToAsset(value: unknown): Promise<unknown> {
+function valueToAsset(value: unknown): unknown {
   if (hasMethod(value, 'toAsset')) return value.toAsset();
-  if (Array.isArray(value)) return value.some(isObject) ? Promise.all(value.map(elementToAsset)) : [...value];
+  if (Array.isArray(value)) return listToAsset(value);
   return isPlainObject(value) ? toAsset(value) : value;
 }
 
-async function elementToAsset(promised: unknown): Promise<unknown> {
-  const element = await promised;
-  return hasMethod(element, 'toAsset') ? element.toAsset() : element;
+/** One element after the other: hundreds at once would only fill the memory. */
+async function listToAsset(list: readonly unknown[]): Promise<unknown[]> {
+  const elements = list.some(isObject) ? await Promise.all(list) : [...list];
+  for (const [index, element] of elements.entries()) {
+    if (hasMethod(element, 'toAsset')) elements[index] = await element.toAsset();
+  }
+  return elements;
 }
