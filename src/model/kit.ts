@@ -29,7 +29,7 @@ interface Reading {
 type Read<T> = (reading: Reading) => T | Promise<T>;
 
 /** What a model answers from: its record, or the values that code gave. */
-type Source = (key: string, member: Members[string]) => unknown;
+type Answers = (key: string, member: Members[string]) => unknown;
 
 interface MemberOptions {
   readonly getter?: string;
@@ -198,9 +198,9 @@ export interface Kind<M extends Members, O = unknown> {
   /** Abstract: its getters fail, its type, its operations and `toAsset` stand. */
   readonly ModelBase: new () => Model<M, O>;
   readonly ModelAssetBased: new (asset: unknown, modelManager?: unknown) => Model<M, O>;
-  /** What the classes of the kind that answer derive from. */
-  readonly ModelWithSource: new (
-    source: Source,
+  /** What all classes of the kind that answer derive from. */
+  readonly AnsweringModel: new (
+    answers: Answers,
   ) => Model<M, O>;
   readonly create: (asset: unknown, modelManager?: unknown) => Model<M, O>;
 }
@@ -251,36 +251,36 @@ export function recordKind<const M extends Members, O extends KindOperations<M> 
       return run(this, ...args);
     });
   }
-  const toAsset = keepsForm === true ? kept(write) : write;
+  const serialise = keepsForm === true ? kept(write) : write;
   define(Base.prototype, 'toAsset', function (this: object) {
-    return toAsset(this);
+    return serialise(this);
   });
 
-  class WithSource extends Base {
-    readonly #source: Source;
+  class Answering extends Base {
+    readonly #answers: Answers;
 
-    constructor(source: Source) {
+    constructor(answers: Answers) {
       super();
-      this.#source = source;
+      this.#answers = answers;
     }
 
     static {
       for (const [key, member] of Object.entries(members)) {
         const { isSync, isPlain, isKept } = member.options;
-        const read = (model: WithSource): unknown => model.#source(key, member);
-        const promise = async (model: WithSource): Promise<unknown> => read(model);
+        const read = (model: Answering): unknown => model.#answers(key, member);
+        const promise = async (model: Answering): Promise<unknown> => read(model);
         const first = isKept ? kept(promise) : promise;
         const answer = isSync ? read : isKept ? freshLists(first) : promise;
-        const getter = function (this: WithSource): unknown {
+        const getter = function (this: Answering): unknown {
           return answer(this);
         };
         getter.ask = isPlain ? read : first;
-        define(WithSource.prototype, getterName(key, member), getter);
+        define(Answering.prototype, getterName(key, member), getter);
       }
     }
   }
 
-  class AssetBased extends WithSource {
+  class AssetBased extends Answering {
     readonly #asset: PlainObject;
 
     constructor(given: unknown, modelManager: unknown) {
@@ -310,7 +310,7 @@ export function recordKind<const M extends Members, O extends KindOperations<M> 
     type: options.type,
     members,
     ModelBase: Base as never,
-    ModelWithSource: WithSource as never,
+    AnsweringModel: Answering as never,
     ModelAssetBased: AssetBased as never,
     create: (asset, modelManager) => new AssetBased(asset, modelManager) as never,
   };
@@ -397,9 +397,9 @@ export function valueModel<M extends Members, O, const A extends readonly (keyof
 ): new (
   ...values: { [I in keyof A]?: Given<M, A[I]> | null | undefined }
 ) => Model<M, O> {
-  const { ModelWithSource, type = '' } = kind;
+  const { AnsweringModel, type = '' } = kind;
 
-  class ValueBased extends (ModelWithSource as new (source: Source) => object) {
+  class ValueBased extends (AnsweringModel as new (answers: Answers) => object) {
     constructor(...given: unknown[]) {
       const values = argumentNames.map((argument: A[number], index) => {
         const makeDefault = isAbsent(given[index]) ? defaults[argument] : undefined;

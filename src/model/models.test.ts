@@ -163,7 +163,7 @@ it('a camera position refuses values of the wrong kind and answers copies of its
     'InvalidArgument: Invalid height provided.',
   );
   const position = new CameraPositionModel(null, { base: 'EPSG:4326', fixedAxes: 'enu' });
-  const crs = (await position.getDisplayCRS()) as { base: string };
-  crs.base = 'changed';
+  const { displayCRS } = await position.toAsset();
+  for (const crs of [await position.getDisplayCRS(), displayCRS]) (crs as { base: string }).base = 'changed';
   expect(await position.getDisplayCRS()).toEqual({ base: 'EPSG:4326', fixedAxes: 'enu' });
 });
