@@ -65,6 +65,7 @@ const logger = getLogger('ConfigurationController');
  * configurations. The screens only tell what the user does; every decision is made here.
  */
 export class ConfigurationController {
+  /** One thing at a time: the mask takes the taps, but a keyboard still reaches what lies below it. */
   private isBusy = false;
 
   constructor(private readonly inputs: ConfigurationControllerInputs) {
@@ -79,6 +80,7 @@ export class ConfigurationController {
       this.underMask(() => this.signInFromScreen(attempt)),
     );
     lifetime.on(signInViewModel, 'changeConfigurationUrl', () => {
+      if (this.isBusy) return;
       this.showStartScreen(inputs.configurationStore.getConfigurationUrl());
       signInViewModel.hide();
     });
@@ -86,6 +88,7 @@ export class ConfigurationController {
       this.underMask(() => this.loadFromList(entry)),
     );
     lifetime.on(configurationListViewModel, 'back', () => {
+      if (this.isBusy) return undefined;
       const signedOut = inputs.signOutController.signOut();
       // The sign-in shows at once; only telling the service takes time.
       configurationListViewModel.hide();
@@ -292,7 +295,6 @@ export class ConfigurationController {
     else screen.showError(message);
   }
 
-  /** One thing at a time: the mask takes the taps, but a keyboard could still start another. */
   private async underMask(action: () => Promise<void>): Promise<void> {
     if (this.isBusy) return;
     this.isBusy = true;

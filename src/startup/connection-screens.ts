@@ -1,6 +1,6 @@
-import { ko } from '../view/kit';
-import { SimpleViewModel, WebgisBindingPlugin } from '../view/templates';
-import { logoTemplate } from './screen';
+import { observableWithDefault } from '../view/kit';
+import { SimpleViewModel } from '../view/templates';
+import { CoveringViewModel, logoTemplate } from './screen';
 
 const connectionErrorText = `
 <h1 data-bind="i18nAppControlsText: ['ConnectionError', 'Unable to connect']"></h1>
@@ -23,22 +23,14 @@ ${logoTemplate}
 </button>`;
 
 /** Lies over the map while another configuration is asked for. */
-export class ChangeConfigurationViewModel extends WebgisBindingPlugin<{ back: undefined }> {
-  readonly isVisible = ko.observable(false);
-  readonly errorOccurs = ko.observable(false);
-  readonly isBackButtonVisible = ko.observable(false);
+export class ChangeConfigurationViewModel extends CoveringViewModel<{ back: undefined }> {
+  readonly isBackButtonVisible = observableWithDefault(false);
 
-  readonly show = (): void => this.isVisible(true);
+  readonly show = (): void => this.reveal();
 
   readonly showError = (isBackButtonVisible: boolean): void => {
     this.errorOccurs(true);
     this.isBackButtonVisible(isBackButtonVisible);
-  };
-
-  readonly hide = (): void => {
-    this.isVisible(false);
-    this.errorOccurs(false);
-    this.isBackButtonVisible(false);
   };
 
   readonly goBack = (): void => this._announce('back', undefined);
