@@ -3,18 +3,26 @@ import { installApiEntry } from '../api/entry';
 import { createSideBarButton } from '../controls/side-bar-button';
 import { createPlatform } from '../device/platform';
 import { Lifetime } from '../kernel/lifetime';
-import { getLogger } from '../kernel/logging';
+import { getLogger, logFailure } from '../kernel/logging';
 import { createStartUp } from '../startup';
-import { createMapApplication } from './map-application';
 
 // The customization script, which the page runs next, registers with this.
 const jzt = installApiEntry();
+
+const logger = getLogger('main');
+
+/** A large part of the script runs here for the first time: not before the first screen shows, but before the map. */
+const loadMapApplication = () => import('./map-application');
+const prepareMapApplication = () =>
+  loadMapApplication().catch(logFailure(logger, 'Preparing the map application'));
 
 const lifetime = new Lifetime();
 createStartUp({
   lifetime,
   device: createPlatform({ lifetime }),
   createSideBarButton,
-  loadApplication: createMapApplication,
+  loadApplication: async (...inputs) => (await loadMapApplication()).createMapApplication(...inputs),
   startCustomization: jzt.__start,
-}).catch((error) => getLogger('main').fatal('The start failed', error));
+})
+  .then(() => requestAnimationFrame(() => setTimeout(prepareMapApplication)))
+  .catch((error) => logger.fatal('The start failed', error));

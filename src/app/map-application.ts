@@ -36,7 +36,7 @@ export async function createMapApplication(
   let services: Services;
   const models = createModels({
     ...extensions,
-    assetsProvider: [() => document, async () => (await restClient('data/dev_config.json')).entity],
+    assetsProvider: [() => document, () => startParts.developmentConfiguration],
     backendClient: (code) => services.backendConnectionManager.getCrsRecord(code),
   });
   const { modelManager } = models;

@@ -59,6 +59,8 @@ export type { SimpleUserInfoModel } from './user-info';
 /** What lives as long as the page and is shared by every loaded map application. */
 export interface StartParts {
   readonly platform: Platform;
+  /** The deployment's own settings, which hold records for every map, too. */
+  readonly developmentConfiguration: PlainObject;
   /** Reads and writes JSON, fails after 30 seconds or from status 400, and answers whole responses. */
   readonly restClient: HttpClient<HttpResponse>;
   /** The same client for bodies of any kind. */
@@ -189,6 +191,7 @@ export async function createStartUp<Api>({
 
   const startParts: StartParts = {
     platform,
+    developmentConfiguration: settings,
     restClient,
     simpleRestClient,
     dialogController,
@@ -264,7 +267,7 @@ const createJsonReader =
     return typeof entity === 'string' ? JSON.parse(entity) : entity;
   };
 
-interface Settings {
+interface Settings extends PlainObject {
   readonly isEulaSkipped: boolean;
   readonly isLoginSkipped: boolean;
   readonly isServerConfigurationSkipped: boolean;

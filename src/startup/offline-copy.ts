@@ -66,9 +66,12 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
   };
 
   readonly authenticate = async (userInfoModel: SimpleUserInfoModel, password: string): Promise<string> => {
-    const token = await this.configurationServiceClient.authenticate(userInfoModel, password);
     const username = userInfoModel.getUsername()!;
-    const hash = await hashPassword(password, username);
+    // The hash takes its time on purpose, while the service answers.
+    const [token, hash] = await Promise.all([
+      this.configurationServiceClient.authenticate(userInfoModel, password),
+      hashPassword(password, username),
+    ]);
     await Promise.all([
       this.storages.asyncStorage.setItem(usernameKey, username),
       this.storages.secureStorage.setItem(passwordKey, hash),
