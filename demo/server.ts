@@ -33,6 +33,8 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
     try {
       await handle(request, response);
     } catch (error) {
+      // A page that was closed waits for no answer.
+      if (request.socket.destroyed) return;
       console.error(`The demo server failed at ${request.method} ${request.url}:`, error);
       if (!response.headersSent) send(response, plainText('The demo server failed', 500));
     }
