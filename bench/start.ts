@@ -60,7 +60,7 @@ async function measure(browser: Browser, address: string): Promise<Times> {
   const map = await timeOf(page, "!document.querySelector('.configuration-list.active')");
   const allTilesShown = await timeOf(
     page,
-    "!document.querySelector('.leaflet-tile:not(.leaflet-tile-loaded)')",
+    "document.querySelector('.leaflet-tile') && !document.querySelector('.leaflet-tile:not(.leaflet-tile-loaded)')",
   );
   const [chosen, firstTileAsked] = await page.evaluate<[number, number]>(
     "[chosen, performance.getEntriesByType('resource').find(({ name }) => name.includes('/tiles/')).startTime]",

@@ -127,7 +127,7 @@ it('a remembered user needs only the password, also without a network', async ({
   expect(demo.controls.count('/')).toBe(0);
 });
 
-it('another configuration takes the place of the first, of which nothing is left', async ({ user, expect }) => {
+it('another configuration leaves nothing of the first behind', async ({ user, expect }) => {
   const { page } = user;
   const greetings: string[] = [];
   page.on('console', (message) => {
