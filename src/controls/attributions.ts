@@ -1,6 +1,5 @@
 import './attributions.css';
 import { merge, switchMap } from 'rxjs';
-import { pageElement } from '../interaction/page-element';
 import type { Listenable } from '../kernel/contracts';
 import { eventStream } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
@@ -9,6 +8,7 @@ import { isEqual } from '../kernel/objects';
 import type { LegendEntryModelBase } from '../model/legends';
 import { ko } from '../view/kit';
 import { parseTemplate } from '../view/markup';
+import { pageElement } from '../view/page-element';
 import type { ActiveLegendHandle, AttributionModel, AttributionsProvider, LegendEvents } from '../workspace';
 
 export interface AttributionsInputs {

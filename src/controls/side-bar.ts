@@ -3,12 +3,12 @@ import { filter, fromEvent, merge, Observable } from 'rxjs';
 import { ModeController } from '../interaction/mode-controllers';
 import { ModeStreamOrchestrator } from '../interaction/mode-streams';
 import type { SubmodeController } from '../interaction/modes';
-import { pageElement } from '../interaction/page-element';
 import { checkIfIsArray } from '../kernel/checks';
 import { Lifetime } from '../kernel/lifetime';
 import { type Gesture, type GestureHandler, onGesture } from '../view/gestures';
 import { ko } from '../view/kit';
 import { createMask } from '../view/mask';
+import { pageElement } from '../view/page-element';
 import type { View } from '../view/plugins';
 import { WebgisBindingPlugin } from '../view/templates';
 

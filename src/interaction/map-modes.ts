@@ -1,6 +1,7 @@
 import type { Observable } from 'rxjs';
 import { ActiveModelHandle } from '../kernel/handles';
 import type { Lifetime } from '../kernel/lifetime';
+import { pageElement } from '../view/page-element';
 import { DomElementsModeController } from './mode-controllers';
 import { ModeStreamOrchestrator } from './mode-streams';
 import {
@@ -11,7 +12,6 @@ import {
   type ModeControllerMap,
   SubmodeController,
 } from './modes';
-import { pageElement } from './page-element';
 
 export interface ModeInputs {
   readonly modelManager: { getModelByAlias(category: 'mode', alias: string): Promise<Mode> };

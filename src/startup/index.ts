@@ -15,6 +15,7 @@ import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
 import { createDialogController, type DialogController } from '../view/dialogs';
 import { createMask } from '../view/mask';
+import { pageElement } from '../view/page-element';
 import type { View } from '../view/plugins';
 import { SimpleView, type TemplateOwner } from '../view/templates';
 import { I18nBinding, TextUpdate } from '../view/texts';
@@ -241,12 +242,6 @@ export async function createStartUp<Api>({
     ),
   });
   await configurationController.start();
-}
-
-function pageElement(id: string): Element {
-  const element = document.getElementById(id);
-  if (element === null) throw new Error(`The page has no element "${id}"`);
-  return element;
 }
 
 function rendered<V extends View>(id: string, view: V): V {
