@@ -60,6 +60,9 @@ interface MessageScreen extends Hideable {
 
 const logger = getLogger('ConfigurationController');
 
+/** Milliseconds that a remembered user's first screen waits for the service. */
+const firstScreenPatience = 4000;
+
 /**
  * Decides what the user sees until a map is loaded: the agreement, the start screen, the sign-in, the list of
  * configurations. The screens only tell what the user does; every decision is made here.
@@ -139,19 +142,23 @@ export class ConfigurationController {
     this.inputs.isLoginSkipped ? this.loadDemo() : this.showFirstScreen();
 
   private async showFirstScreen(): Promise<void> {
-    const { configurationStore, configurationServiceClient, demoUserInfoModel } = this.inputs;
+    const { configurationStore, configurationServiceClient, demoUserInfoModel, lifetime } = this.inputs;
     const { signInViewModel, startScreenViewModel, isServerConfigurationSkipped } = this.inputs;
     if (isServerConfigurationSkipped)
       configurationStore.setConfigurationUrl(demoUserInfoModel.getServiceUri()!);
     const remembered = configurationStore.getUserInfoModel();
     if (remembered) this.fillSignIn(remembered);
     else if (!isServerConfigurationSkipped) return startScreenViewModel.show();
+    const check = configurationServiceClient.probateService(remembered ?? demoUserInfoModel);
+    // Where the reception is poor, silence can last. The sign-in, too, tells whether the service is there.
+    const silence = new Promise<void>((resolve) => lifetime.timeout(resolve, firstScreenPatience));
     try {
-      await configurationServiceClient.probateService(remembered ?? demoUserInfoModel);
+      await (remembered ? Promise.race([check, silence]) : check);
       signInViewModel.show();
     } catch (failure) {
+      logFailure(failure);
       this.showStartScreen(configurationStore.getConfigurationUrl());
-      this.showFailure(failure, 'startscreen', startScreenViewModel);
+      this.showError(this.explain(failure, 'startscreen'), startScreenViewModel);
     }
   }
 
@@ -189,7 +196,7 @@ export class ConfigurationController {
     load: () => Promise<void>,
   ): Promise<void> {
     try {
-      await this.inputs.configurationServiceClient.probateService(userInfoModel);
+      await this.inputs.configurationServiceClient.probateService(userInfoModel).catch(blameAddress);
       await load();
     } catch (failure) {
       this.showFailure(failure, 'startscreen', this.inputs.startScreenViewModel);
@@ -280,11 +287,12 @@ export class ConfigurationController {
     this.showError(message, screen);
   }
 
-  private explain({ errorCode, isUnanswered }: ConfigurationServiceError, step: Step): string {
+  /** What the failure's code means at the step. Without a code, or a text for it, the service is to blame. */
+  private explain(failure: unknown, step: Step): string {
     const { getErrorMessage } = this.inputs.errorCodeTranslator;
-    const code = isUnanswered ? errorCodes.serverCommunication : errorCode;
+    const isRefusal = failure instanceof ConfigurationServiceError && !failure.isUnanswered;
     try {
-      return getErrorMessage(code, step);
+      return getErrorMessage(isRefusal ? failure.errorCode : errorCodes.serverCommunication, step);
     } catch {
       return getErrorMessage(errorCodes.serverCommunication, step);
     }
@@ -306,6 +314,12 @@ export class ConfigurationController {
       this.isBusy = false;
     }
   }
+}
+
+/** Silence at an address that was given just now may well mean that it is wrong, as the code of a refusal says. */
+function blameAddress(failure: unknown): never {
+  if (!(failure instanceof ConfigurationServiceError)) throw failure;
+  throw new ConfigurationServiceError(failure.errorCode, failure.message);
 }
 
 function logFailure(failure: unknown): void {

@@ -51,7 +51,7 @@ export class ConfigurationServiceError extends Error {
   constructor(
     readonly errorCode: number,
     message: string,
-    /** A service that was there before has not answered: the code is that of a refusal, but nobody refused. */
+    /** There was no answer: the code is that of a refusal, but nobody refused. */
     readonly isUnanswered = false,
   ) {
     super(message);
@@ -114,7 +114,7 @@ export class ConfigurationServiceClient implements ConfigurationService {
     try {
       return (await this.restClient(request)).entity;
     } catch (failure) {
-      throw explain(failure, path);
+      throw explain(failure);
     }
   }
 }
@@ -129,10 +129,8 @@ function invalidAnswer(fault: string): Error {
 }
 
 /** Failures reach the log, so they don't quote the answer, which may repeat the credentials. */
-function explain(failure: unknown, path: string): Error {
+function explain(failure: unknown): Error {
   const status = failure instanceof HttpError ? failure.status : undefined;
-  // Silence at the first request may well mean that the address is wrong.
-  if (status === undefined)
-    return new ConfigurationServiceError(400, errorText(failure), path !== '/validate');
+  if (status === undefined) return new ConfigurationServiceError(400, errorText(failure), true);
   return status < 400 ? invalidAnswer('no JSON') : new ConfigurationServiceError(status, errorText(failure));
 }

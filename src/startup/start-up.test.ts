@@ -18,7 +18,7 @@ const page = `
   <div id="change-configuration-view" class="skipReload" data-bind="visible: isVisible"></div>
 </section>`;
 
-type Answer = { status?: number; body?: unknown; isOffline?: boolean };
+type Answer = { status?: number; body?: unknown; isOffline?: boolean; isSilent?: boolean };
 
 /** The configuration service by the last part of its paths. */
 let answers: Record<string, Answer>;
@@ -79,8 +79,9 @@ async function answer(path: string): Promise<Response> {
   if (path === 'nls/root/Eula.json') return json({ Platform: { android: { version: 1, text: 'Agree' } } });
   if (path.startsWith('nls/')) return json({});
   requests.push(path);
-  const { status = 200, body, isOffline } = answers[path.slice(path.lastIndexOf('/') + 1)]!;
+  const { status = 200, body, isOffline, isSilent } = answers[path.slice(path.lastIndexOf('/') + 1)]!;
   if (isOffline || !isOnline) throw new TypeError('Failed to fetch');
+  if (isSilent) return new Promise(() => {});
   return json(body, status);
 }
 
@@ -219,6 +220,32 @@ test('a remembered user starts again with a password alone, also without a netwo
   signIn();
   await expectFront('map');
   expect(loads[1]!.document).toEqual({ appName: 'loaded' });
+});
+
+test('where the service stays silent, a remembered user is not kept waiting and can go on offline', async () => {
+  await openMap();
+  lifetime.end();
+  answers.validate = { isSilent: true };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const opened = open();
+  await expect.poll(() => requests.at(-1)).toBe(`${address}/validate`);
+  vi.advanceTimersByTime(5000);
+  vi.useRealTimers();
+  await opened;
+  expect(hideSplash).toHaveBeenCalledTimes(2);
+  expect(front()).toBe('signInScreenView');
+  isOnline = false;
+  signIn();
+  await expectFront('map');
+});
+
+test('a known service that cannot be reached is not taken for a wrong address', async () => {
+  await openMap();
+  lifetime.end();
+  answers.validate = { isOffline: true };
+  await open();
+  expect(front()).toBe('startScreenView: Server communication error');
+  expect(find<HTMLInputElement>('#configuration-url').value).toBe(address);
 });
 
 test('another configuration takes the place of the first, of which nothing lives on', async () => {
