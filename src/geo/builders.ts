@@ -63,10 +63,7 @@ export class GeometryModelBuilder {
   private coordinates: Structure;
   private crs: CrsBase | undefined;
 
-  constructor(
-    geometryModel: CoordsGeometry,
-    private readonly factory: GeometryFactory = coordsGeometryFactory,
-  ) {
+  constructor(geometryModel: CoordsGeometry) {
     checkSeed(geometryModel, 'Invalid geometryModel provided.');
     this.type = geometryModel.getType();
     this.coordinates = geometryModel.getCoords();
@@ -81,7 +78,7 @@ export class GeometryModelBuilder {
   }
 
   getModel(): Geometry {
-    return this.factory.create({ type: this.type }, this.crs as CrsBase, this.coordinates);
+    return coordsGeometryFactory.create({ type: this.type }, this.crs as CrsBase, this.coordinates);
   }
 }
 

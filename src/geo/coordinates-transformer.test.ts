@@ -65,6 +65,15 @@ describe('transformGeometry', () => {
     expect(back.getCoords()[0]).toBeCloseTo(54.35, 9);
   });
 
+  test('shows what touches a pole, which Mercator cannot reach', async () => {
+    const icecap = new Polygon(northEast, [ring(-90, 18, 30)]);
+    const moved = await transformer.transformGeometry(icecap, mercator);
+    expect(moved.getCoords().flat(2).every(Number.isFinite)).toBe(true);
+    const back = await transformer.transformGeometry(moved, northEast);
+    expect(back.getCoords()[0]![0]![0]).toBeCloseTo(-90, 5);
+    expect(back.getCoords()[0]![2]![0]).toBeCloseTo(-60, 9);
+  });
+
   test('answers the data itself when nothing changes, also when it is awaited', async () => {
     const point = new Point(northEast, [54, 18]);
     const target = Promise.resolve(mapCrs('EPSG:4326'));

@@ -76,8 +76,8 @@ describe('the providers', () => {
     expect(backendClient).toHaveBeenCalledWith('EPSG:4326');
   });
 
-  test('take a backend answer without a description for none, and ask again', async () => {
-    const backendClient = vi.fn().mockResolvedValueOnce({}).mockResolvedValueOnce({ crsInfo: wgs84 });
+  test.each([{}, { crsInfo: null }])('take the backend answer %j for none, and ask again', async (answer) => {
+    const backendClient = vi.fn().mockResolvedValueOnce(answer).mockResolvedValueOnce({ crsInfo: wgs84 });
     const manager = managerOf([], { backendClient });
     await expect(manager.getCRS('EPSG:4326')).rejects.toThrow(notFound);
     expect((await manager.getCRS('EPSG:4326')).getCode()).toBe('EPSG:4326');

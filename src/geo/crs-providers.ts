@@ -1,4 +1,5 @@
 import type { AssetsRepository } from '../kernel/assets-repository';
+import { isAbsent } from '../kernel/checks';
 import { pathSegment } from '../kernel/http';
 import { getLogger } from '../kernel/logging';
 import { cloneObject } from '../kernel/objects';
@@ -10,13 +11,13 @@ export type CrsProvider = (definition: CrsDefinition) => Promise<CrsCreationInfo
 const logger = getLogger('CrsProviders');
 
 /** Looks descriptions up by code and keeps those that it found. A source that fails knows nothing. */
-function rememberingProvider(find: (code: string) => Promise<CrsAsset | undefined>): CrsProvider {
+function rememberingProvider(find: (code: string) => Promise<CrsAsset | null | undefined>): CrsProvider {
   const found = new Map<string, CrsAsset>();
   return async (definition) => {
     const code = definition.base;
     try {
       const crsInfo = found.get(code) ?? cloneObject(await find(code));
-      if (crsInfo === undefined) return undefined;
+      if (isAbsent(crsInfo)) return undefined;
       found.set(code, crsInfo);
       return { definition: { type: 'mapCrs', version: '1.0.0', crsInfo }, crsCodeDef: definition };
     } catch (error) {
@@ -49,7 +50,7 @@ export function crsPathSegment(code: string): string {
 }
 
 interface CrsDocument {
-  readonly crsInfo?: CrsAsset | undefined;
+  readonly crsInfo?: CrsAsset | null | undefined;
 }
 
 /** Files named after the code without its first colon: EPSG4326.json. The client answers a file's body. */
@@ -57,7 +58,7 @@ export const StaticFilesCrsRetriever = (client: (path: string) => Promise<unknow
   rememberingProvider(async (code) => {
     const body = await client(`${crsPathSegment(code.replace(':', ''))}.json`);
     const { crsInfo } = (typeof body === 'string' ? JSON.parse(body) : body) as CrsDocument;
-    if (crsInfo === undefined) logger.debug(`Did not find CRS in static CRS files (code: ${code}).`);
+    if (isAbsent(crsInfo)) logger.debug(`Did not find CRS in static CRS files (code: ${code}).`);
     return crsInfo;
   });
 

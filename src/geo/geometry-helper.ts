@@ -72,8 +72,8 @@ function featureFault(geometry: unknown, properties: unknown, id: unknown): stri
   if (!isAbsent(id) && typeof id !== 'string' && typeof id !== 'number') {
     return "Feature's id must be either null or a string or a number";
   }
-  const like = geometry as GeometryLike;
-  const type = like.getType();
+  const like = geometry as Partial<GeometryLike>;
+  const type = like.getType?.() ?? '';
   if (type === 'Empty') return undefined;
   const rule = rules[type];
   return rule === undefined

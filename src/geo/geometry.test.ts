@@ -86,6 +86,7 @@ describe('a feature', () => {
   test.each([
     [new BoundingBox(wgs84, [0, 0, 1, 1]), {}, null],
     [null, {}, null],
+    [{}, {}, null],
     [point, [], null],
     [point, {}, true],
   ])('cannot be made of %o, %j, %j', (geometry, properties, id) => {

@@ -11,13 +11,28 @@ export interface CoordsTransformer {
 
 type Converter = (position: Position) => Position;
 
+/** In radians. Mercator puts the poles infinitely far away, so what touches one ends some centimetres short of it. */
+const lastMercatorLatitude = Math.PI / 2 - 1e-8;
+
+function projectionOf(crs: MapSpaceCRS) {
+  const projection = new proj4.Proj(crs.getProj4Config());
+  if (!projection.names.includes('merc')) return projection;
+  const project = projection.forward;
+  projection.forward = (place) => {
+    const radians = place as { x: number; y: number };
+    radians.y = Math.max(-lastMercatorLatitude, Math.min(radians.y, lastMercatorLatitude));
+    return project.call(projection, place) as typeof place;
+  };
+  return projection;
+}
+
 function createConverter(source: MapSpaceCRS, target: MapSpaceCRS): Converter {
   const toEastNorth = AxisOrderMapperCreator(source.getAxes(), 'enu');
   const toTarget = AxisOrderMapperCreator('enu', target.getAxes());
   if (source.getProj4Config() === target.getProj4Config()) {
     return (position) => toTarget(toEastNorth(position));
   }
-  const projection = proj4(source.getProj4Config(), target.getProj4Config());
+  const projection = proj4(projectionOf(source), projectionOf(target));
   return (position) => {
     // Both sides are east, north here: `forward` leaves out the axes that definitions may name.
     const projected = projection.forward(toEastNorth(position) as unknown as number[]);

@@ -20,8 +20,12 @@ describe('a Pellora answer', () => {
     `<r xmlns:g="urn:g" xmlns:xlink="http://www.w3.org/1999/xlink"><g:featureMember><f>${attributes}</f></g:featureMember></r>`;
 
   test('gives each member its attributes', () => {
-    const [feature] = read(answer('<Attribute Name="a">x &lt; y</Attribute><Attribute Name="b"/>'));
-    expect(feature!.getProperties()).toEqual({ a: 'x < y', b: '' });
+    const [feature] = read(
+      answer(
+        '<Attribute Name="a">x &lt; y</Attribute><Attribute Name="b"/><Attribute Name="c"><!-- m --> <![CDATA[7 < 8]]></Attribute>',
+      ),
+    );
+    expect(feature!.getProperties()).toEqual({ a: 'x < y', b: '', c: ' 7 < 8' });
     expect([read('<r/>'), read('no XML')]).toEqual([[], []]);
   });
 

@@ -45,7 +45,7 @@ function isHarmlessAddress(text: string): boolean {
 }
 
 function attributeValue(attribute: Element): string {
-  const text = attribute.firstChild?.nodeValue ?? '';
+  const text = attribute.textContent!;
   if (!attribute.hasAttribute('xlink:href')) return text;
   const escaped = escapeHtml(text);
   return isHarmlessAddress(text) ? `<a href="${escaped}" target="_blank">${escaped}</a>` : escaped;

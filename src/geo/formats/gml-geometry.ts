@@ -1,4 +1,5 @@
 import type { Geometry, Position } from 'geojson';
+import { arcsThrough, circleThrough } from './gml-arcs';
 import { childrenOf } from './xml';
 
 /** True for all versions of GML, whose namespaces start alike. */
@@ -32,18 +33,34 @@ function toPositions(text: string, separator: RegExp, dimension?: number): Posit
   return positions;
 }
 
+/** What stands before decimals, between coordinates and between positions, by the attribute that names another sign. */
+const usualSigns = Object.entries({ decimal: '.', cs: ',', ts: ' ' });
+
+function withUsualSigns(element: Element, text: string): string {
+  const usual = new Map(usualSigns.map(([name, sign]) => [element.getAttribute(name) ?? sign, sign]));
+  return text.replace(/\D/g, (character) => usual.get(character) ?? character);
+}
+
 /** The positions that an element states: "1 2 3 4", or "1,2 3,4" in older documents. */
 function statedPositions(element: Element, inherited: number): Position[] {
   const text = element.textContent!.trim();
   if (element.localName === 'posList') return toPositions(text, /\s+/, dimensionOf(element, inherited));
   if (element.localName === 'pos') return toPositions(text, /\s+/);
-  return toPositions(text, /[\s,]+/, text.split(/\s/, 1)[0]!.split(',').length);
+  const usual = element.hasAttributes() ? withUsualSigns(element, text) : text;
+  return toPositions(usual, /[\s,]+/, usual.split(/\s/, 1)[0]!.split(',').length);
 }
 
 const isSame = (a: Position | undefined, b: Position | undefined): boolean =>
   a?.[0] === b?.[0] && a?.[1] === b?.[1];
 
-/** The positions of a point, line, ring or curve. Segments share their ends; arcs are taken by their points. */
+/** The segments that are round between their positions. */
+const bends = new Map([
+  ['Arc', arcsThrough],
+  ['ArcString', arcsThrough],
+  ['Circle', circleThrough],
+]);
+
+/** The positions of a point, line, ring or curve. Segments share their ends. */
 function line(element: Element, inherited: number): Position[] {
   const dimension = dimensionOf(element, inherited);
   const positions: Position[] = [];
@@ -59,7 +76,9 @@ function line(element: Element, inherited: number): Position[] {
       }
     }
   }
-  return positions;
+  if (element.getAttribute('orientation') === '-') positions.reverse();
+  const bend = positions.length > 2 ? bends.get(element.localName) : undefined;
+  return bend === undefined ? positions : bend(positions);
 }
 
 const ringProperties = new Set(['exterior', 'interior', 'outerBoundaryIs', 'innerBoundaryIs']);
@@ -70,13 +89,17 @@ function polygons(element: Element, inherited: number): Position[][][] {
   const rings: Position[][] = [];
   for (const property of childrenOf(element)) {
     const ring = property.firstElementChild;
-    if (ring !== null && ringProperties.has(property.localName)) rings.push(line(ring, dimension));
+    if (ring === null || !ringProperties.has(property.localName)) continue;
+    const positions = line(ring, dimension);
+    if (positions.length > 0) rings.push(positions);
   }
   return rings.length > 0 ? [rings] : [...partsOf(element)].flatMap((part) => polygons(part, dimension));
 }
 
 const lines = (element: Element, inherited: number): Position[][] =>
-  [...partsOf(element)].map((part) => line(part, dimensionOf(element, inherited)));
+  [...partsOf(element)]
+    .map((part) => line(part, dimensionOf(element, inherited)))
+    .filter((positions) => positions.length > 0);
 
 type Reader = (element: Element, dimension: number) => Geometry;
 
@@ -108,11 +131,13 @@ const readers: Readonly<Record<string, Reader>> = {
   LineString: readLine,
   Curve: readLine,
   CompositeCurve: readLine,
+  OrientableCurve: readLine,
   MultiLineString: readLines,
   MultiCurve: readLines,
   Polygon: readSurface,
   Surface: readSurface,
   CompositeSurface: readSurface,
+  OrientableSurface: readSurface,
   PolyhedralSurface: readSurface,
   MultiPolygon: readPolygons,
   MultiSurface: readPolygons,

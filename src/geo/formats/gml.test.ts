@@ -1,5 +1,9 @@
 /// <reference types="vite/client" />
-import type { FeatureCollection as GeoJsonCollection, Geometry as GeoJsonGeometry } from 'geojson';
+import type {
+  FeatureCollection as GeoJsonCollection,
+  Geometry as GeoJsonGeometry,
+  LineString,
+} from 'geojson';
 import { describe, expect, test, vi } from 'vitest';
 import { CoordinatesTransformer } from '../coordinates-transformer';
 import { mapCrs } from '../crs-fixture';
@@ -84,6 +88,11 @@ describe('an answer that holds no features but a failure', () => {
       '<FeatureCollection><truncatedResponse><ExceptionReport><Exception><ExceptionText>Out of time</ExceptionText></Exception></ExceptionReport></truncatedResponse></FeatureCollection>',
       'Out of time',
     ],
+    [
+      'a page that is XML',
+      '<html xmlns="http://www.w3.org/1999/xhtml"><title>Sign in</title></html>',
+      'Sign in',
+    ],
     ['an answer that broke off', fixture('wfs-1.1.0-roads.xml').slice(0, 2000), 'not valid XML'],
     ['a page', '<!doctype html><title>Sign in</title><p>Welcome', 'not valid XML'],
     ['no text at all', 5, 'InvalidArgument: Invalid source provided'],
@@ -118,6 +127,11 @@ describe('a geometry', () => {
       'LINESTRING (1 2, 3 4, 5 6)',
     ],
     [
+      'in the older writing with signs of its own',
+      '<gml:LineString><gml:coordinates decimal="," cs=" " ts=";">1,5 2;-3 4e1</gml:coordinates></gml:LineString>',
+      'LINESTRING (1.5 2, -3 40)',
+    ],
+    [
       'of segments that share their ends',
       `<gml:Curve><gml:segments>${lineOf('1 2 3 4', 'LineStringSegment')}${lineOf('3 4 5 6', 'LineStringSegment')}</gml:segments></gml:Curve>`,
       'LINESTRING (1 2, 3 4, 5 6)',
@@ -138,6 +152,21 @@ describe('a geometry', () => {
       'MULTIPOINT (1 2, 3 4)',
     ],
     [
+      'with an empty member',
+      `<gml:MultiCurve><gml:curveMember><gml:LineString/></gml:curveMember><gml:curveMember>${lineOf('1 2 3 4')}</gml:curveMember></gml:MultiCurve>`,
+      'MULTILINESTRING ((1 2, 3 4))',
+    ],
+    [
+      'with a member that runs backwards',
+      `<gml:CompositeCurve><gml:curveMember>${lineOf('1 2 3 4')}</gml:curveMember><gml:curveMember><gml:OrientableCurve orientation="-"><gml:baseCurve>${lineOf('5 6 3 4')}</gml:baseCurve></gml:OrientableCurve></gml:curveMember></gml:CompositeCurve>`,
+      'LINESTRING (1 2, 3 4, 5 6)',
+    ],
+    [
+      'inside a record',
+      '<a:Address><a:place><gml:Point><gml:pos>1 2</gml:pos></gml:Point></a:place></a:Address>',
+      'POINT (1 2)',
+    ],
+    [
       'of several kinds',
       `<gml:MultiGeometry><gml:geometryMembers>${points}</gml:geometryMembers><gml:geometryMember>${lineOf('1 2 3 4')}</gml:geometryMember></gml:MultiGeometry>`,
       'GEOMETRYCOLLECTION (POINT (1 2), POINT (3 4), LINESTRING (1 2, 3 4))',
@@ -151,12 +180,31 @@ describe('a geometry', () => {
     '',
     '<gml:MultiSurface/>',
     '<gml:Polygon><gml:exterior/></gml:Polygon>',
+    `<gml:Polygon><gml:exterior>${lineOf('', 'LinearRing')}</gml:exterior></gml:Polygon>`,
     '<gml:Point><gml:pos/></gml:Point>',
   ])('without positions is none: %j', (gml) => {
     const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
     expect(read(documentOf(gml))[0]!.getGeometry()).toBe(EmptyGeometry);
     expect(log).toHaveBeenCalledOnce();
     log.mockRestore();
+  });
+
+  test.each([
+    ['Arc', '5000002 7 5000001 8 5000000 7', 37],
+    ['ArcString', '5000002 7 5000001 8 5000000 7 5000001 6 5000002 7', 73],
+    ['ArcString', '5000002 7 5000000 7 5000002 7', 73],
+    ['Circle', '5000002 7 5000001 8 5000000 7', 73],
+  ])('of the segment %s of %s is round', (name, stated, count) => {
+    const gml = `<gml:Curve><gml:segments>${lineOf(stated, name)}</gml:segments></gml:Curve>`;
+    const { coordinates } = WfsGml3ToGeoJsonTranslator(documentOf(gml), eastNorth)[0]!.geometry as LineString;
+    expect(coordinates).toHaveLength(count);
+    for (const [x, y] of coordinates) expect(Math.hypot(x! - 5000001, y! - 7)).toBeCloseTo(1, 6);
+    expect(coordinates[18]![0]).toBeCloseTo(5000001, 6);
+    expect([coordinates[0], coordinates[36]]).toEqual([
+      [5000002, 7],
+      [5000000, 7],
+    ]);
+    if (count === 73) expect(coordinates[72]).toEqual(coordinates[0]);
   });
 
   test('of broken numbers fails', () => {
@@ -172,13 +220,32 @@ describe('a geometry', () => {
   });
 });
 
+test('collections inside members are read, with the number of values that their envelopes tell', () => {
+  const road = (name: string) =>
+    `<member><Road xmlns="urn:a"><name>${name}</name><line><LineString xmlns="http://www.opengis.net/gml/3.2"><posList>1 2 3 <!-- the pier --> 4 5 6</posList></LineString></line></Road></member>`;
+  const bounds = `<description/><boundedBy><g:Envelope xmlns:g="http://www.opengis.net/gml/3.2" srsDimension="3"/></boundedBy>`;
+  const source = `<FeatureCollection xmlns="http://www.opengis.net/wfs/2.0"><member><FeatureCollection>${bounds}${road('a')}</FeatureCollection></member><member><FeatureCollection/></member>${bounds}${road('b')}</FeatureCollection>`;
+  expect(WfsGml3ToGeoJsonTranslator(source, eastNorth)).toMatchObject(
+    ['a', 'b'].map((name) => ({
+      properties: { name },
+      geometry: {
+        coordinates: [
+          [1, 2, 3],
+          [4, 5, 6],
+        ],
+      },
+    })),
+  );
+});
+
 test('values are texts as they stand; missing, repeated and nested ones keep their form', () => {
-  const more = `<a:code>007</a:code><a:note xsi:nil="true"/><a:tag>x</a:tag><a:tag>y</a:tag><gml:name>Quay</gml:name>
+  const more = `<a:code>007</a:code><a:note xsi:nil="true"/><a:size xsi:nil="1"/><a:tag>x</a:tag><a:tag>y</a:tag><gml:name>Quay</gml:name>
     <a:owner><a:Person><a:first>Ann</a:first><a:last>Lee</a:last></a:Person></a:owner>`;
   const [feature] = read(documentOf('<gml:Point><gml:pos>1 2</gml:pos></gml:Point>', more));
   expect(feature!.getProperties()).toEqual({
     code: '007',
     note: null,
+    size: null,
     tag: ['x', 'y'],
     name: 'Quay',
     owner: { Person: { first: 'Ann', last: 'Lee' } },

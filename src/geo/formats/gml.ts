@@ -28,25 +28,6 @@ function rootOf(source: unknown): Element {
   return root;
 }
 
-/** The features of a collection: one or many to a member, and collections inside members. */
-function* featuresOf(collection: Element): Generator<Element> {
-  for (const property of childrenOf(collection)) {
-    switch (property.localName) {
-      case 'featureMember':
-      case 'featureMembers':
-      case 'member':
-        for (const feature of childrenOf(property)) {
-          if (feature.localName === 'FeatureCollection' || feature.localName === 'Tuple') {
-            yield* featuresOf(feature);
-          } else yield feature;
-        }
-        break;
-      case 'truncatedResponse':
-        for (const report of childrenOf(property)) throwIfException(report);
-    }
-  }
-}
-
 /** A name that comes again makes its value a list. */
 function add(properties: Properties, name: string, value: unknown): void {
   if (isUnsafeKey(name)) return;
@@ -57,7 +38,7 @@ function add(properties: Properties, name: string, value: unknown): void {
 function readValue(property: Element): unknown {
   const first = property.firstElementChild;
   if (first === null) {
-    const isNil = property.getAttributeNS(schemaInstance, 'nil') === 'true';
+    const isNil = /^(true|1)$/.test(property.getAttributeNS(schemaInstance, 'nil') ?? '');
     return isNil ? null : property.textContent;
   }
   // Moments and measures come wrapped in elements of their own.
@@ -67,19 +48,53 @@ function readValue(property: Element): unknown {
   return values;
 }
 
-function readMember(feature: Element, inherited: number): FeatureMember {
+/** The envelope of a collection or feature tells the number of values for all inside it. */
+const boundsDimension = ({ firstElementChild: bounds }: Element, inherited: number): number =>
+  bounds === null ? inherited : dimensionOf(bounds, inherited);
+
+/** A geometry deeper inside, for features whose place is part of a record. */
+function findGeometry(feature: Element, dimension: number): GeoJsonGeometry | undefined {
+  const element = Array.from(feature.getElementsByTagNameNS('*', '*')).find(isGmlGeometry);
+  return element && readGmlGeometry(element, dimension);
+}
+
+function readFeature(feature: Element, inherited: number): FeatureMember {
   let dimension = inherited;
   let geometry: GeoJsonGeometry | undefined;
   const properties: Properties = {};
   for (const property of childrenOf(feature)) {
     const content = property.firstElementChild;
     if (property.localName === 'boundedBy') {
-      if (content !== null) dimension = dimensionOf(content, inherited);
+      dimension = boundsDimension(property, inherited);
     } else if (content !== null && isGmlGeometry(content)) {
       geometry ??= readGmlGeometry(content, dimension);
     } else add(properties, property.localName, readValue(property));
   }
-  return { geometry, properties };
+  return { geometry: geometry ?? findGeometry(feature, dimension), properties };
+}
+
+const collections = new Set(['FeatureCollection', 'SimpleFeatureCollection', 'Tuple']);
+
+/** The features of a collection, one or many to a member, and those of collections inside members. */
+function* readCollection(collection: Element, inherited: number): Generator<FeatureMember> {
+  let dimension = inherited;
+  for (const property of childrenOf(collection)) {
+    switch (property.localName) {
+      case 'boundedBy':
+        dimension = boundsDimension(property, inherited);
+        break;
+      case 'featureMember':
+      case 'featureMembers':
+      case 'member':
+        for (const feature of childrenOf(property)) {
+          if (collections.has(feature.localName)) yield* readCollection(feature, dimension);
+          else yield readFeature(feature, dimension);
+        }
+        break;
+      case 'truncatedResponse':
+        for (const report of childrenOf(property)) throwIfException(report);
+    }
+  }
 }
 
 /** Some services answer in a CRS of their own choice: then this line tells why features are out of place. */
@@ -91,13 +106,11 @@ function warnOfOtherCrs(root: Element, crs: CrsBase): void {
 }
 
 /** The features of a collection, in document order. An exception report fails with its text. */
-function readFeatureMembers(source: unknown, crs?: CrsBase): FeatureMember[] {
+function readFeatures(source: unknown, crs: CrsBase): FeatureMember[] {
   const root = rootOf(source);
   throwIfException(root);
-  if (crs !== undefined) warnOfOtherCrs(root, crs);
-  const bounds = root.firstElementChild?.firstElementChild;
-  const dimension = bounds?.localName === 'Envelope' ? dimensionOf(bounds, 2) : 2;
-  return Array.from(featuresOf(root), (feature) => readMember(feature, dimension));
+  warnOfOtherCrs(root, crs);
+  return [...readCollection(root, 2)];
 }
 
 /** Features in the given CRS, which must have the document's axis order, or what the customizer makes of them. */
@@ -107,7 +120,7 @@ export function WfsGml3ToInternalTranslator<R = Feature>(
   customizer?: Customizer<Feature, R>,
 ): R[] {
   if (isAbsent(crs)) throw new InvalidArgument('crs cannot be null');
-  const features = readFeatureMembers(source, crs).map(({ geometry, properties }) => {
+  const features = readFeatures(source, crs).map(({ geometry, properties }) => {
     if (geometry === undefined) {
       logger.warn('Geometry is not defined. Creating feature with empty geometry');
     }

@@ -14,17 +14,19 @@ export function* childrenOf(element: Element): Generator<Element> {
   for (let child = element.firstElementChild; child !== null; child = child.nextElementSibling) yield child;
 }
 
-/** The reports in which services tell failures, with what holds the reason: an element, else an attribute. */
-const exceptionReports: Readonly<Record<string, readonly [element: string, attribute: string]>> = {
-  ExceptionReport: ['ExceptionText', 'exceptionCode'],
-  ServiceExceptionReport: ['ServiceException', 'code'],
-};
+/** What services answer in place of data, with the elements that hold the reason. A page comes from a sign-in on the way. */
+const failures = new Map([
+  ['ExceptionReport', 'ExceptionText'],
+  ['ServiceExceptionReport', 'ServiceException'],
+  ['html', 'title'],
+]);
 
-/** Fails with the service's own words when the element is an exception report, whatever its status was. */
+/** Fails with the service's own words when the element tells a failure, whatever the answer's status was. */
 export function throwIfException(element: Element): void {
-  if (!Object.hasOwn(exceptionReports, element.localName)) return;
-  const [name, attribute] = exceptionReports[element.localName]!;
-  const texts = Array.from(element.getElementsByTagNameNS('*', name), (each) => each.textContent?.trim());
-  const code = element.querySelector(`[${attribute}]`)?.getAttribute(attribute);
+  const reason = failures.get(element.localName);
+  if (reason === undefined) return;
+  const texts = Array.from(element.getElementsByTagNameNS('*', reason), (each) => each.textContent?.trim());
+  const coded = element.querySelector('[exceptionCode], [code]');
+  const code = coded?.getAttribute('exceptionCode') ?? coded?.getAttribute('code');
   throw new Error(texts.join('\n') || code || 'InvalidResponse: The service failed without a reason');
 }
