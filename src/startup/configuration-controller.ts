@@ -163,8 +163,10 @@ export class ConfigurationController {
   }
 
   private readonly loadDemo = (): Promise<void> => {
-    const { demoUserInfoModel, demoPassword, configurationStore, startScreenViewModel } = this.inputs;
-    return this.fromStartScreen(demoUserInfoModel, async () => {
+    const { demoUserInfoModel, demoPassword, configurationServiceClient } = this.inputs;
+    const { configurationStore, startScreenViewModel } = this.inputs;
+    return this.fromStartScreen(async () => {
+      await configurationServiceClient.probateService(demoUserInfoModel);
       configurationStore.removeConfigurationUrl();
       const attempt = { userInfoModel: demoUserInfoModel, password: demoPassword, shouldBePersisted: false };
       await this.signIn(attempt, startScreenViewModel);
@@ -173,13 +175,16 @@ export class ConfigurationController {
 
   /** Shows the sign-in of the service that was typed in, when there is one. */
   private goToService(typed: SimpleUserInfoModel): Promise<void> {
-    const { configurationStore, startScreenViewModel, signInViewModel } = this.inputs;
+    const { configurationStore, configurationServiceClient } = this.inputs;
+    const { startScreenViewModel, signInViewModel } = this.inputs;
     const address = typed.getServiceUri()!;
     const stored = configurationStore.getConfigurationUrl();
     const isStored = stored?.toLowerCase() === address.toLowerCase();
     // The stored form of the same address keeps what the device holds for a start without a network.
     const userInfoModel = isStored ? typed.withServiceUri(stored) : typed;
-    return this.fromStartScreen(userInfoModel, async () => {
+    return this.fromStartScreen(async () => {
+      const check = configurationServiceClient.probateService(userInfoModel);
+      await (isStored ? check : check.catch(blameAddress));
       if (!isStored) {
         configurationStore.unsetUserInfoModel();
         configurationStore.setConfigurationUrl(address);
@@ -191,12 +196,8 @@ export class ConfigurationController {
     });
   }
 
-  private async fromStartScreen(
-    userInfoModel: SimpleUserInfoModel,
-    load: () => Promise<void>,
-  ): Promise<void> {
+  private async fromStartScreen(load: () => Promise<void>): Promise<void> {
     try {
-      await this.inputs.configurationServiceClient.probateService(userInfoModel).catch(blameAddress);
       await load();
     } catch (failure) {
       this.showFailure(failure, 'startscreen', this.inputs.startScreenViewModel);
@@ -316,7 +317,7 @@ export class ConfigurationController {
   }
 }
 
-/** Silence at an address that was given just now may well mean that it is wrong, as the code of a refusal says. */
+/** Silence at a new address may well mean that it is wrong, which is what its code says. */
 function blameAddress(failure: unknown): never {
   if (!(failure instanceof ConfigurationServiceError)) throw failure;
   throw new ConfigurationServiceError(failure.errorCode, failure.message);

@@ -246,6 +246,8 @@ test('a known service that cannot be reached is not taken for a wrong address', 
   await open();
   expect(front()).toBe('startScreenView: Server communication error');
   expect(find<HTMLInputElement>('#configuration-url').value).toBe(address);
+  press('#startScreenView [type=submit]');
+  await expectFront('startScreenView: Server communication error');
 });
 
 test('another configuration takes the place of the first, of which nothing lives on', async () => {
