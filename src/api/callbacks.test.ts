@@ -10,15 +10,33 @@ function createExecutor() {
 describe('an operation', () => {
   const operation = vi.fn(async () => ({ name: 'Anna' }));
   const fail = async () => Promise.reject(new Error('no user'));
+  const wordFailure = (failure: unknown) => `Failed: ${failure}`;
 
   test('answers its record with "success", or its failure', async () => {
     const { executor } = createExecutor();
     const callback = vi.fn();
     const errback = vi.fn();
-    await executor.perform(callback, errback, operation);
+    executor.perform(callback, errback, operation);
+    await vi.waitFor(() => expect(callback).toHaveBeenCalled());
     expect(callback).toHaveBeenCalledExactlyOnceWith({ name: 'Anna', success: true });
-    await executor.perform(callback, errback, fail, (failure) => `Failed: ${failure}`);
+    executor.perform(callback, errback, fail, wordFailure);
+    await vi.waitFor(() => expect(errback).toHaveBeenCalled());
     expect(errback).toHaveBeenCalledExactlyOnceWith({ message: 'Failed: Error: no user', success: false });
+  });
+
+  test('that needs no waiting answers within the call, and so does one with a bad argument', () => {
+    const { executor } = createExecutor();
+    const answers: unknown[] = [];
+    const collect = (answer: unknown) => answers.push(answer);
+    const refuse = () => {
+      throw new Error('InvalidArgument: url has to be a string');
+    };
+    executor.perform(collect, undefined, () => ({ icon: 'pin' }));
+    executor.perform(vi.fn(), collect, refuse, wordFailure);
+    expect(answers).toEqual([
+      { icon: 'pin', success: true },
+      { message: 'InvalidArgument: url has to be a string', success: false },
+    ]);
   });
 
   const callbackRule =
@@ -27,10 +45,10 @@ describe('an operation', () => {
     [vi.fn(), 5, 'InvalidArgument: errback must be a function'],
     [vi.fn(), null, 'InvalidArgument: errback must be a function'],
     [undefined, undefined, callbackRule],
-  ])('with callback %s and errback %s is not run but logged', async (callback, errback, message) => {
+  ])('with callback %s and errback %s is not run but logged', (callback, errback, message) => {
     const { executor, logger } = createExecutor();
     operation.mockClear();
-    await executor.perform(callback as ScriptFunction, errback as ScriptFunction, operation);
+    executor.perform(callback as ScriptFunction, errback as ScriptFunction, operation);
     expect(operation).not.toHaveBeenCalled();
     expect(logger.error).toHaveBeenCalledExactlyOnceWith(`Firing [ERROR] (errback not defined): ${message}`);
   });
@@ -41,7 +59,8 @@ describe('an operation', () => {
     const callback = () => {
       throw new Error('from the script');
     };
-    await executor.perform(callback, errback, operation);
+    executor.perform(callback, errback, operation);
+    await vi.waitFor(() => expect(logger.error).toHaveBeenCalled());
     expect(errback).not.toHaveBeenCalled();
     expect(logger.error).toHaveBeenCalledExactlyOnceWith('A callback invocation has failed: from the script');
   });

@@ -8,6 +8,7 @@ import {
 } from '../kernel/checks';
 import { errorText } from '../kernel/errors';
 import { getLogger, type Logger } from '../kernel/logging';
+import { isPromise } from '../kernel/promises';
 
 /** What a script's callback or errback receives: the operation's results, or what failed. */
 export interface ApiCallbackResponse {
@@ -52,31 +53,36 @@ export class CallbackExecutor {
 
   /**
    * Runs an operation as every script may expect it: a wrong errback is only logged, a wrong callback goes to the
-   * errback, and so does what the operation throws.
+   * errback, and so do the failures of the operation. It throws what is wrong with its own arguments, whose message
+   * is told as it is; `describeFailure` words the failure of the promise that it answers. An answer that is no promise
+   * reaches the callback within the call.
    */
-  readonly perform = async (
+  readonly perform = (
     callback: ScriptFunction,
     errback: ScriptFunction,
-    operation: () => Promise<ApiCallbackResponse>,
+    operation: () => ApiCallbackResponse | Promise<ApiCallbackResponse>,
     describeFailure: (failure: unknown) => string = errorText,
-  ): Promise<void> => {
+  ): void => {
     if (errback !== undefined && !isFunction(errback)) {
       this.fireErrorCallback(undefined, {}, 'InvalidArgument: errback must be a function');
       return;
     }
+    const fail = (message: string) => this.fireErrorCallback(errback, {}, message);
     if (!isFunction(callback)) {
       const rule = 'callback function is mandatory. This function works only asynchronously';
-      this.fireErrorCallback(errback, {}, `InvalidArgument: ${rule}`);
+      fail(`InvalidArgument: ${rule}`);
       return;
     }
-    let response: ApiCallbackResponse;
+    const succeed = (response: ApiCallbackResponse) => this.fireSuccessCallback(callback, response);
+    let answer: ApiCallbackResponse | Promise<ApiCallbackResponse>;
     try {
-      response = await operation();
+      answer = operation();
     } catch (failure) {
-      this.fireErrorCallback(errback, {}, describeFailure(failure));
+      fail(errorText(failure));
       return;
     }
-    this.fireSuccessCallback(callback, response);
+    if (isPromise(answer)) answer.then(succeed, (failure) => fail(describeFailure(failure)));
+    else succeed(answer);
   };
 
   private call(receiver: NonNullable<ScriptFunction>, response: ApiCallbackResponse, name: string): unknown {

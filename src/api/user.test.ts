@@ -7,16 +7,14 @@ test('scripts learn who is signed in, and sign out', async () => {
     userInfoModelHandle: { getModel: async () => ({ getUsername: () => 'anna' }) },
     signOutController,
   });
-  const callback = vi.fn();
-  const errback = vi.fn();
-  await user.getCurrent(callback);
-  expect(callback).toHaveBeenLastCalledWith({ username: 'anna', success: true });
+  const ask = (operation: typeof user.logout) =>
+    new Promise<unknown>((resolve) => operation(resolve, resolve));
+  expect(await ask(user.getCurrent)).toEqual({ username: 'anna', success: true });
   expect(signOutController.signOut).not.toHaveBeenCalled();
-  await user.logout(callback, errback);
-  expect(callback).toHaveBeenCalledTimes(2);
+  expect(await ask(user.logout)).toEqual({ username: 'anna', success: true });
+  expect(signOutController.signOut).toHaveBeenCalledOnce();
   signOutController.signOut.mockRejectedValueOnce(new Error('no way out'));
-  await user.logout(callback, errback);
-  expect(errback).toHaveBeenCalledExactlyOnceWith({
+  expect(await ask(user.logout)).toEqual({
     message: 'Error while signing out: Error: no way out',
     success: false,
   });

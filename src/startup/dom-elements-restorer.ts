@@ -1,4 +1,4 @@
-import { checkIfIsNonEmptyString, InvalidArgument } from '../kernel/checks';
+import { InvalidArgument } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import { ko } from '../view/kit';
 
@@ -9,7 +9,8 @@ export class DomElementsRestorer {
   private readonly originals: ReadonlyMap<string, Node>;
 
   constructor(private readonly elementsToResetSelector: string) {
-    checkIfIsNonEmptyString('elementsToResetSelector', elementsToResetSelector);
+    if (!elementsToResetSelector)
+      throw new InvalidArgument('elementsToResetSelector must be non-empty string');
     this.originals = new Map(this.find().map((element) => [element.id, element.cloneNode(true)]));
   }
 
