@@ -55,6 +55,7 @@ describe('loading', () => {
     ['en-GB', 'This field is required'],
     ['de-DE', 'Dieses Feld muss ausgefüllt werden'],
     ['pl', 'To pole jest wymagane'],
+    ['sr-Cyrl', 'Ovo polje je obavezno'],
     ['fi', 'This field is required'],
   ])('a device in %s shows "%s"', async (language, text) => {
     const { i18nCoreTranslator, i18nControlsTranslator } = await loadTexts(readShipped, language);

@@ -38,7 +38,7 @@ async function loadBundle(readJson: ReadJson, name: string, language: string): P
   };
   const [root, table] = await Promise.all([read(`root/${name}`), read(name)]);
   const locales = await Promise.all(chooseLocales(language, table).map((tag) => read(`${tag}/${name}`)));
-  return locales.reduce(layOver, root);
+  return locales.reduce((texts, locale) => layOver(texts, locale, root), root);
 }
 
 /** The tags that the table marks present for a language, from the broadest to the closest: "pt", "pt-BR". */
@@ -59,15 +59,21 @@ function canonical(language: string): string {
   }
 }
 
-/** Lays a language's texts over the root's. They may stand under the root's keys or under the slugs of these. */
-export function layOver(root: PlainObject, locale: PlainObject): PlainObject {
+/**
+ * Lays a language's texts over others. They may stand under the root's keys or under the slugs of these. A text that
+ * is still the root's has not been translated, so the broader language's stays: "pt" speaks where "pt-BR" is silent.
+ */
+export function layOver(texts: PlainObject, locale: PlainObject, root = texts): PlainObject {
   const keys = new Map(Object.keys(root).map((key) => [slugOf(key), key]));
   const entries = Object.entries(locale).map(([name, value]) => {
     const key = Object.hasOwn(root, name) ? name : (keys.get(name) ?? name);
-    const group = root[key];
-    return [key, isPlainObject(value) && isPlainObject(group) ? layOver(group, value) : value];
+    const [broader, original] = [texts[key], root[key]];
+    if (isPlainObject(value) && isPlainObject(broader) && isPlainObject(original)) {
+      return [key, layOver(broader, value, original)];
+    }
+    return [key, value === original ? broader : value];
   });
-  return { ...root, ...Object.fromEntries(entries) };
+  return { ...texts, ...Object.fromEntries(entries) };
 }
 
 /** "This field is required" has the slug "this-field-is-required". */
