@@ -1,5 +1,5 @@
 import type { createPlatform, Platform } from '../device/platform';
-import { checkIfIsBoolean, type PlainObject } from '../kernel/checks';
+import { checkIfIsBoolean, checkIfIsPlainObject, type PlainObject } from '../kernel/checks';
 import { ActiveModelHandle } from '../kernel/handles';
 import {
   convertMime,
@@ -277,8 +277,9 @@ interface Settings extends PlainObject {
 /** The deployment's own settings. Without them nothing starts. */
 async function readSettings(readJson: ReadJson): Promise<Settings> {
   const settings = (await readJson('data/dev_config.json')) as Settings;
-  const { isEulaSkipped, isLoginSkipped, isServerConfigurationSkipped } = settings;
+  const { isEulaSkipped, isLoginSkipped, isServerConfigurationSkipped, userConfiguration } = settings;
   const flags = { isEulaSkipped, isLoginSkipped, isServerConfigurationSkipped };
   for (const [name, value] of Object.entries(flags)) checkIfIsBoolean(name, value);
+  checkIfIsPlainObject('userConfiguration', userConfiguration);
   return settings;
 }
