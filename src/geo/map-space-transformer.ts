@@ -1,4 +1,5 @@
 import proj4 from 'proj4';
+import { nextTask } from '../kernel/promises';
 import { AxisOrderMapperCreator, type EastNorth, type Position } from './axes';
 import { type Line, mapPositions, type Structure } from './coordinates';
 import type { MapSpaceCRS } from './crs';
@@ -60,17 +61,6 @@ function converterBetween(source: MapSpaceCRS, target: MapSpaceCRS): Converter {
 const stepSize = 150;
 /** Milliseconds for which a transformation may keep the page waiting: half of a frame. */
 const longestTurn = 8;
-
-/** Lets other work go first. A message does it: browsers stretch timers that follow each other to 4 ms. */
-const nextTask = (): Promise<void> =>
-  new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
 
 export class MapSpaceCoordsTransformer implements CoordsTransformer {
   private readonly convert: Converter;

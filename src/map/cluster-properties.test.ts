@@ -3,10 +3,17 @@ import type { PlainObject } from '../kernel/checks';
 import type { LegendEntryModelBase } from '../model/legends';
 import { ClusterPropertiesFactory } from './cluster-properties';
 
-const entryOf = (sources: readonly PlainObject[], changes: PlainObject = {}) => {
-  const asset = { dataset: { sources }, visible: true, opacity: 1, style: {}, ...changes };
-  return { toAsset: async () => asset } as unknown as LegendEntryModelBase;
-};
+const modelOf = (asset: PlainObject) => async () => ({ toAsset: async () => asset });
+
+const entryOf = (sources: readonly PlainObject[], opacity: unknown = 1) =>
+  ({
+    getDataset: modelOf({ sources }),
+    isVisible: async () => true,
+    getOpacity: async () => opacity,
+    getStyle: async () => ({ getDisplay: async () => '', getImageStyle: modelOf({}) }),
+    getHeightBounds: modelOf({}),
+    getScaleBoundsEntries: modelOf({}),
+  }) as unknown as LegendEntryModelBase;
 const { create } = new ClusterPropertiesFactory();
 
 const wfs = { type: 'wfsService' };
@@ -39,7 +46,7 @@ it.each<[message: string, entry: LegendEntryModelBase]>([
     entryOf([{ type: 'blob', service: gpkg }]),
   ],
   ['InvalidArgument: fsd must be an object', entryOf([])],
-  ['InvalidArgument: asset.opacity must be a finite number', entryOf([roads], { opacity: 'half' })],
+  ['InvalidArgument: asset.opacity must be a finite number', entryOf([roads], 'half')],
 ])('refuses an entry: %s', async (message, entry) => {
   await expect(create(entry)).rejects.toThrow(message);
 });

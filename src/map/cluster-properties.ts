@@ -1,7 +1,6 @@
 import {
   checkIfIsBoolean,
   checkIfIsFiniteNumber,
-  checkIfIsPlainObject,
   InvalidArgument,
   isAbsent,
   type PlainObject,
@@ -32,17 +31,19 @@ export interface LayerSource {
 export interface ClusterProperties extends LayerSource {
   readonly isVisible: boolean;
   readonly opacity: number;
-  readonly styleAsset: PlainObject;
+  /** As far as images and search results go: what draws features has the style from the legend entry. */
+  readonly styleAsset: { readonly display: string; readonly image: PlainObject };
   readonly heightBoundsAsset: Bounds | undefined;
   readonly scaleBoundsEntriesAsset: { readonly entries?: readonly Bounds[] | null } | undefined;
 }
 
+/** What the rows below match: of a legend entry's record no more than what it shows. */
 interface Stub {
-  readonly legendEntryAsset: PlainObject;
+  readonly legendEntryAsset: { readonly dataset: PlainObject };
 }
 
 const firstSource = ({ legendEntryAsset }: Stub): PlainObject =>
-  (legendEntryAsset.dataset as { sources: PlainObject[] }).sources[0]!;
+  (legendEntryAsset.dataset.sources as PlainObject[])[0]!;
 
 function findLayerSource(stub: Stub): LayerSource {
   const fsdAsset = firstSource(stub);
@@ -82,20 +83,32 @@ export class ClusterPropertiesFactory {
     this.sources = new Factory([...extendedClusteringPreprocessorsFactoryPatterns, ...layerSourceRows]);
   }
 
-  /** Entries never change, so each is read once. */
+  /** Entries never change, so each is read once. A whole record would take several times as long. */
   readonly create = kept(async (entry: LegendEntryModelBase): Promise<ClusterProperties> => {
-    const legendEntryAsset = await entry.toAsset();
-    const { visible, opacity, style, heightBounds, scaleBoundsEntries } = legendEntryAsset;
-    checkIfIsBoolean('asset.isVisible', visible);
+    const [dataset, isVisible, opacity, style, heightBounds, scaleBoundsEntries] = await Promise.all([
+      entry.getDataset(),
+      entry.isVisible(),
+      entry.getOpacity(),
+      entry.getStyle(),
+      entry.getHeightBounds(),
+      entry.getScaleBoundsEntries(),
+    ]);
+    checkIfIsBoolean('asset.isVisible', isVisible);
     checkIfIsFiniteNumber('asset.opacity', opacity);
-    checkIfIsPlainObject('asset.styleAsset', style);
+    const [datasetAsset, display, image, heightBoundsAsset, scaleBoundsEntriesAsset] = await Promise.all([
+      dataset.toAsset(),
+      style.getDisplay(),
+      style.getImageStyle().then((imageStyle) => imageStyle.toAsset()),
+      heightBounds.toAsset(),
+      scaleBoundsEntries.toAsset(),
+    ]);
     return {
-      ...this.sources.create({ legendEntryAsset }),
-      isVisible: visible,
+      ...this.sources.create({ legendEntryAsset: { dataset: datasetAsset } }),
+      isVisible,
       opacity,
-      styleAsset: style,
-      heightBoundsAsset: heightBounds as ClusterProperties['heightBoundsAsset'],
-      scaleBoundsEntriesAsset: scaleBoundsEntries as ClusterProperties['scaleBoundsEntriesAsset'],
+      styleAsset: { display, image },
+      heightBoundsAsset,
+      scaleBoundsEntriesAsset,
     };
   });
 }

@@ -1,5 +1,4 @@
 import type { CrsBase } from '../geo';
-import type { PlainObject } from '../kernel/checks';
 import { isEqual } from '../kernel/objects';
 import { equalScaleRanges, type LegendEntryModelBase } from '../model/legends';
 import type { Bounds, ClusterProperties, ServiceRecord } from './cluster-properties';
@@ -19,7 +18,7 @@ export class CrsAwareCluster {
   readonly error: boolean | null;
   readonly isVisible: boolean;
   readonly opacity: number;
-  readonly style: PlainObject;
+  readonly style: ClusterProperties['styleAsset'];
   readonly heightBounds: ClusterProperties['heightBoundsAsset'];
   readonly scaleBoundsEntries: ClusterProperties['scaleBoundsEntriesAsset'];
   /** Search results, which are shown as pins. */

@@ -152,3 +152,12 @@ it('does not keep the layers of others waiting for a slow service', async () => 
   }
   expect(lists).toEqual([[], ['base'], ['slow', 'base']]);
 });
+
+it('tells the layers that are on before it looks at those that are off', async () => {
+  const { clusterer } = createClusterer();
+  const off = { visible: false };
+  const entries = await getEntries({ id: 'a', ...off }, { id: 'b', ...off }, { id: 'base', service: 'osm' });
+  const lists: string[][] = [];
+  for await (const clusters of clusterer.calculateClusters(entries)) lists.push(idsOf(clusters));
+  expect(lists).toEqual([[], ['base'], ['ab', 'base']]);
+});

@@ -3,9 +3,11 @@ import { isAbsent, type PlainObject } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import { PromiseMemo } from '../kernel/memoizator';
 import type { ModelProvider } from '../kernel/model-manager';
+import { nextTask } from '../kernel/promises';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ServiceModel } from '../model/services';
 import type { CapabilitiesDetectorBase } from '../services';
+import { keepPending } from '../workspace/pending';
 import type { ClusterProperties, ClusterPropertiesFactory, ServiceRecord } from './cluster-properties';
 import { CrsAwareCluster, type LayerFacts, sharesLayer } from './clusters';
 import { waitAtMost } from './patience';
@@ -38,6 +40,8 @@ type Stretch = readonly CrsAwareCluster[] | Promise<readonly CrsAwareCluster[]>;
 const logger = getLogger('LegendClusterer');
 /** Milliseconds that a changed legend waits for services before the map shows what is known. */
 const patience = 300;
+/** Milliseconds for which layers that are switched off may keep the page waiting: half of a frame. */
+const longestTurn = 8;
 
 const isMercator = (crs: CrsBase): boolean => crs.getCode() === 'EPSG:3857';
 /** Services of which it is known without a question where they can be drawn. */
@@ -86,10 +90,12 @@ export class LegendClusterer {
     const waiting = new Set<Promise<void>>();
     stretches.forEach((stretch, index) => {
       if (!(stretch instanceof Promise)) return;
-      const arrival = stretch.then((clusters) => {
-        known[index] = clusters;
-        waiting.delete(arrival);
-      });
+      const arrival = keepPending(
+        stretch.then((clusters) => {
+          known[index] = clusters;
+          waiting.delete(arrival);
+        }),
+      );
       waiting.add(arrival);
     });
     // What is on the map already should stay there, not go and come back.
@@ -106,35 +112,60 @@ export class LegendClusterer {
     legendEntries: readonly LegendEntryModelBase[],
     former: readonly CrsAwareCluster[],
   ): Promise<Stretch[]> {
-    const properties = await Promise.all(legendEntries.map(this.inputs.clusterPropertiesFactory.create));
+    const isVisible = await Promise.all(legendEntries.map((entry) => entry.isVisible()));
     const own = former.filter(({ crs }) => crs === this.crs);
     const byFirstEntry = new Map(own.map((cluster) => [cluster.getLegendEntries()[0], cluster]));
-    const stretches: Stretch[] = [];
-    let run: Member[] = [];
-    const endRun = (): void => {
-      if (run.length > 0) stretches.push(this.group(run));
-      run = [];
-    };
-    for (let index = 0; index < legendEntries.length; ) {
-      const cluster = byFirstEntry.get(legendEntries[index]);
+    const findKept = (start: number): CrsAwareCluster | undefined => {
+      const cluster = byFirstEntry.get(legendEntries[start]);
       const members = cluster?.getLegendEntries() ?? [];
-      if (cluster !== undefined && members.every((entry, at) => entry === legendEntries[index + at])) {
-        endRun();
-        stretches.push([cluster]);
-        index += members.length;
+      return members.every((entry, at) => entry === legendEntries[start + at]) ? cluster : undefined;
+    };
+    const stretches: Stretch[] = [];
+    for (let index = 0; index < legendEntries.length; ) {
+      const kept = findKept(index);
+      if (kept !== undefined) {
+        stretches.push([kept]);
+        index += kept.getLegendEntries().length;
         continue;
       }
-      const next = { entry: legendEntries[index]!, properties: properties[index]! };
-      if (run.length > 0 && !sharesLayer(run[0]!.properties, next.properties)) endRun();
-      run.push(next);
-      index++;
+      const start = index++;
+      while (isVisible[index] === isVisible[start] && findKept(index) === undefined) index++;
+      const entries = legendEntries.slice(start, index);
+      if (isVisible[start]) stretches.push(...(await this.findRuns(entries)).map(this.group));
+      else stretches.push(keepPending(this.groupLater(entries)));
     }
-    endRun();
     return stretches;
   }
 
+  /** Most layers of a large legend are switched off: those that are on do not wait for them. */
+  private async groupLater(entries: readonly LegendEntryModelBase[]): Promise<CrsAwareCluster[]> {
+    let turnEnd = 0;
+    for (const entry of entries) {
+      if (performance.now() > turnEnd) {
+        await nextTask();
+        turnEnd = performance.now() + longestTurn;
+      }
+      await this.inputs.clusterPropertiesFactory.create(entry);
+    }
+    const runs = await this.findRuns(entries);
+    return (await Promise.all(runs.map(this.group))).flat();
+  }
+
+  /** Entries that can share a layer as far as the configuration tells. */
+  private async findRuns(entries: readonly LegendEntryModelBase[]): Promise<Member[][]> {
+    const properties = await Promise.all(entries.map(this.inputs.clusterPropertiesFactory.create));
+    const runs: Member[][] = [];
+    entries.forEach((entry, index) => {
+      const member = { entry, properties: properties[index]! };
+      const run = runs.at(-1);
+      if (run !== undefined && sharesLayer(run[0]!.properties, member.properties)) run.push(member);
+      else runs.push([member]);
+    });
+    return runs;
+  }
+
   /** One cluster, unless the service cannot draw all of the layers in this coordinate system. */
-  private async group(run: readonly Member[]): Promise<CrsAwareCluster[]> {
+  private readonly group = async (run: readonly Member[]): Promise<CrsAwareCluster[]> => {
     const { serviceAsset } = run[0]!.properties;
     const [error, ...support] = await Promise.all([
       serviceAsset && this.isFailing(serviceAsset),
@@ -148,7 +179,7 @@ export class LegendClusterer {
       else alike.push({ facts: { ...properties, supportsCrs, error }, entries: [entry] });
     });
     return alike.map(({ facts, entries }) => new CrsAwareCluster(this.crs, facts, entries));
-  }
+  };
 
   /** Asked once: a service that was found failing counts as failing from then on. */
   private async isFailing(service: ServiceRecord): Promise<boolean> {
