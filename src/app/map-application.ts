@@ -21,8 +21,8 @@ import { createMapEvents } from './map-events';
 const logger = getLogger('mapApplication');
 
 /**
- * Builds the map application of one configuration load, from the document's models up to what the user touches, and
- * opens its workspace. Everything that listens ends with the lifetime.
+ * Builds the map application of one configuration load, from the document's models up to what the user touches. It
+ * opens its workspace when it is run. Everything that listens ends with the lifetime.
  */
 export async function createMapApplication(
   document: PlainObject,
@@ -88,10 +88,7 @@ export async function createMapApplication(
     lifetime,
   });
 
-  await logStep(logger, 'Opening the workspace', async () => {
-    webgisApplication.run();
-    await webgisApplication.getReadyPromise();
-  });
   const apiModules = { user: createUserApi(startParts) };
-  return { jzt: { version: new Version({ appInfo: { version: '16.1.0' }, apiModules }) } };
+  const version = new Version({ appInfo: { version: '16.1.0' }, apiModules });
+  return { webgisApplication, jzt: { version } };
 }

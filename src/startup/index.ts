@@ -80,7 +80,7 @@ export interface StartUpInputs<Api> {
   readonly lifetime: Lifetime;
   readonly device: ReturnType<typeof createPlatform>;
   readonly createSideBarButton: CreateSideBarButton;
-  /** Builds the map application from a document; fulfilled when the map can be used. */
+  /** Builds the map application from a document. */
   readonly loadApplication: (
     document: PlainObject,
     startParts: StartParts,

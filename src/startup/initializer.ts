@@ -7,6 +7,8 @@ import { logStep } from './steps';
 
 /** What the start needs of a loaded map application. `Api` is what it offers to customization scripts. */
 export interface ApplicationContext<Api> {
+  /** Opens the workspace with which the configuration starts; ready when the map can be used. */
+  readonly webgisApplication: { run(): void; getReadyPromise(): Promise<unknown> };
   readonly jzt: { readonly version: Api };
   readonly offline?:
     | { readonly dbManager?: { closeAllDatabases(): Promise<unknown> } | undefined }
@@ -17,7 +19,6 @@ export interface InitializerInputs<Api> {
   /** The page's own. */
   readonly lifetime: Lifetime;
   readonly domElementsRestorer: Pick<DomElementsRestorer, 'restore'>;
-  /** Fulfilled when the map can be used. */
   readonly loadApplication: (document: PlainObject, lifetime: Lifetime) => Promise<ApplicationContext<Api>>;
   /** Starts the registered customization scripts; answers a promise for each. */
   readonly startCustomization: (version: Api) => readonly Promise<unknown>[];
@@ -49,6 +50,10 @@ export class Initializer<Api> {
       loadApplication(document, lifetime),
     );
     this.current = { lifetime, context };
+    await logStep(logger, 'Opening the workspace', () => {
+      context.webgisApplication.run();
+      return context.webgisApplication.getReadyPromise();
+    });
     await logStep(logger, 'Running the customization scripts', () =>
       Promise.all(startCustomization(context.jzt.version)),
     );

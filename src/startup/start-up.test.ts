@@ -125,7 +125,11 @@ async function open(): Promise<void> {
       loads.push({ document, parts, lifetime: contextLifetime });
       for (const plugin of parts.startSideBarPlugins) plugin.render(find('#map'));
       const closeAllDatabases = async () => closings++;
-      return { jzt: { version: `API ${loads.length}` }, offline: { dbManager: { closeAllDatabases } } };
+      return {
+        webgisApplication: { run: () => {}, getReadyPromise: async () => {} },
+        jzt: { version: `API ${loads.length}` },
+        offline: { dbManager: { closeAllDatabases } },
+      };
     },
     startCustomization,
   });
