@@ -53,9 +53,8 @@ export class CallbackExecutor {
 
   /**
    * Runs an operation as every script may expect it: a wrong errback is only logged, a wrong callback goes to the
-   * errback, and so do the failures of the operation. It throws what is wrong with its own arguments, whose message
-   * is told as it is; `describeFailure` words the failure of the promise that it answers. An answer that is no promise
-   * reaches the callback within the call.
+   * errback. The operation throws what is wrong with its own arguments, which is told as it is; when its promise fails,
+   * `describeFailure` words the failure. An operation that answers no promise calls back within the call.
    */
   readonly perform = (
     callback: ScriptFunction,
