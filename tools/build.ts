@@ -64,6 +64,8 @@ export async function buildPage(): Promise<void> {
   );
   await build(databaseWorker);
   allowInlineScript(join(pageFolder, 'index.html'));
+  const size = gzipSync(readFileSync(join(pageFolder, 'app.js'))).length / 1024;
+  console.log(`Built dist/. app.js is ${size.toFixed(0)} KiB compressed.`);
 }
 
 /** The page's policy names its one inline script by its hash. */
@@ -75,10 +77,4 @@ function allowInlineScript(path: string): void {
   writeFileSync(path, page.replace('{inline-script}', `sha256-${hash}`));
 }
 
-export const compressedSize = (file: string): string =>
-  `${(gzipSync(readFileSync(join(pageFolder, file))).length / 1024).toFixed(0)} KiB`;
-
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  await buildPage();
-  console.log(`Built dist/. app.js is ${compressedSize('app.js')} compressed.`);
-}
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await buildPage();

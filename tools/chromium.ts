@@ -1,19 +1,25 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { chromium } from 'playwright';
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 
-/** The Chromium that tests drive: the setting CHROMIUM_PATH, else the first one on PATH. */
+export const missingChromium =
+  'No Chromium was found. Install one, for example with "npx playwright install chromium", or name yours in CHROMIUM_PATH.';
+
+/** The Chromium that tests drive. */
 export function chromiumPath(): string {
   const path = findChromium();
-  if (path === undefined) throw new Error('No Chromium found: put one on PATH or name it in CHROMIUM_PATH.');
+  if (path === undefined) throw new Error(missingChromium);
   return path;
 }
 
+/** The one that CHROMIUM_PATH names, else the first on PATH, else Playwright's own. */
 export function findChromium(): string | undefined {
   if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH;
   const folders = (process.env.PATH ?? '').split(delimiter);
-  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find(isExecutable);
+  const onPath = names.flatMap((name) => folders.map((folder) => join(folder, name)));
+  return [...onPath, chromium.executablePath()].find(isExecutable);
 }
 
 function isExecutable(path: string): boolean {

@@ -1,19 +1,32 @@
 // Runs one of the project's tasks; on a fresh clone it installs the packages first.
 import { spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..');
-const run = (command, args) => {
-  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit' });
-  if (status !== 0) process.exit(status ?? 1);
-};
+const [major, minor] = process.versions.node.split('.').map(Number);
+if (major < 20 || (major === 20 && minor < 19)) {
+  console.error(`This needs Node.js 20.19 or newer. You have ${process.version}.`);
+  process.exit(1);
+}
 
-const installed = join(root, 'node_modules', '.package-lock.json');
-const isCurrent =
-  existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs;
-if (!isCurrent) run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-audit', '--no-fund']);
+process.chdir(fileURLToPath(new URL('..', import.meta.url)));
 
+// npm writes this file last, so an interrupted installation starts anew.
+const installed = join('node_modules', '.package-lock.json');
+if (!existsSync(installed) || statSync(installed).mtimeMs < statSync('package-lock.json').mtimeMs) {
+  console.log('Installing the packages ...');
+  const { status } = spawnSync('npm ci --loglevel=error', { shell: true, stdio: 'inherit' });
+  if (status !== 0) {
+    console.error('The packages could not be installed.');
+    process.exit(1);
+  }
+}
+
+// The task runs in this process, so that whoever ends this ends the task. It finds its arguments where it expects them.
 const [task, ...args] = process.argv.slice(2);
-run(process.execPath, ['--import', 'tsx', join('tools', `${task}.ts`), ...args]);
+const file = new URL(`${task}.ts`, import.meta.url);
+process.argv.splice(1, Infinity, fileURLToPath(file), ...args);
+const { register } = await import('tsx/esm/api');
+register();
+await import(file.href);

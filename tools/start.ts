@@ -1,7 +1,11 @@
 import { startDemo } from '../demo/server';
-import { buildPage, compressedSize, pageFolder } from './build';
+import { buildPage, pageFolder } from './build';
 
+const port = process.env.PORT || '8080';
+// The port comes first: a second start must not take away the page that the first one serves.
+const { address } = await startDemo({ port: Number(port), pageFolder }).catch(({ message }: Error) => {
+  console.error(`Set PORT to another port, ${port} cannot be used: ${message}`);
+  process.exit(1);
+});
 await buildPage();
-console.log(`Built dist/. app.js is ${compressedSize('app.js')} compressed.`);
-const { address } = await startDemo({ port: Number(process.env.PORT ?? 8080), pageFolder });
 console.log(`The field map client runs at ${address}`);

@@ -3,13 +3,14 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildPage } from './build';
-import { findChromium } from './chromium';
+import { findChromium, missingChromium } from './chromium';
 import { findRoomFaults, readSources } from './rooms';
 
 const run = (command: string, ...args: string[]): boolean =>
   spawnSync(command, args, { stdio: 'inherit' }).status === 0;
-const runTool = (name: string, ...args: string[]): boolean =>
-  run(join('node_modules', '.bin', name), ...args);
+/** Runs a package's program by its file: the links to it differ from system to system. */
+const runTool = (file: string, ...args: string[]): boolean =>
+  run(process.execPath, join('node_modules', file), ...args);
 
 /** Where the system's packages may be installed, the tests bring their own browser. */
 function provideChromium(): boolean {
@@ -40,7 +41,7 @@ function runTests(): { passed: number; failed: number } {
   const folder = mkdtempSync(join(tmpdir(), 'tests-'));
   const file = join(folder, 'results.json');
   const isFine = runTool(
-    'vitest',
+    'vitest/vitest.mjs',
     'run',
     '--reporter=default',
     '--reporter=json',
@@ -57,9 +58,9 @@ function runTests(): { passed: number; failed: number } {
 }
 
 const checks: [string, () => boolean | Promise<boolean>][] = [
-  ['a Chromium to test with (on PATH or in CHROMIUM_PATH)', provideChromium],
-  ['types', () => runTool('tsc', '--noEmit')],
-  ['style', () => runTool('biome', 'check', '.')],
+  ['a Chromium to test with', provideChromium],
+  ['types', () => runTool('typescript/bin/tsc', '--noEmit')],
+  ['style', () => runTool('@biomejs/biome/bin/biome', 'check', '.')],
   ['rooms', checkRooms],
   ['build', checkBuild],
 ];
@@ -74,8 +75,12 @@ for (const [name, check] of checks) {
     console.error(`Failed: ${name}`);
   }
 }
-const tests = runTests();
-passed += tests.passed;
-failed += tests.failed;
+if (findChromium() === undefined) {
+  console.error(`${missingChromium} The tests did not run.`);
+} else {
+  const tests = runTests();
+  passed += tests.passed;
+  failed += tests.failed;
+}
 console.log(`${passed} passed, ${failed} failed`);
 process.exitCode = failed === 0 ? 0 : 1;
