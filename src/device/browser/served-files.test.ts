@@ -6,8 +6,8 @@ const base = 'https://device.example/files/';
 const files = new PrivateFiles(base);
 
 test('serves files to the page, but never as its scripts', async () => {
-  await files.save(`${base}data/my signature ż.svg`, new Blob(['<svg/>']).stream());
-  const address = new URL(`${base}data/my signature ż.svg?1`).href;
+  await files.save(`${base}zdjęcia/my signature.svg`, new Blob(['<svg/>']).stream());
+  const address = new URL(`${base}zdjęcia/my signature.svg?1`).href;
   const picture = await respond(files, base, address, 'image');
   expect([picture.status, picture.headers.get('content-type')]).toEqual([200, 'image/svg+xml']);
   expect(await picture.text()).toBe('<svg/>');
