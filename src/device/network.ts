@@ -1,10 +1,7 @@
 import { checkIfIsObject, checkIfIsObjectWithMethods } from '../kernel/checks';
-import { EventSourceMixin } from '../kernel/events';
+import { AnnouncingSource } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
-import { getLogger, logFailure } from '../kernel/logging';
 import type { ConnectionTypes, NetworkInformation } from './bridge';
-
-const logger = getLogger('NetworkConnectionStatusEmitter');
 
 export class NetworkConnectionStatusProvider {
   constructor(
@@ -22,13 +19,13 @@ export class NetworkConnectionStatusProvider {
 type NetworkEvents = Record<'online' | 'offline', Record<string, never>>;
 
 /** Announces "online" and "offline" as the target hears them, until the lifetime ends. */
-export class NetworkConnectionStatusEmitter extends EventSourceMixin<NetworkEvents> {
+export class NetworkConnectionStatusEmitter extends AnnouncingSource<NetworkEvents> {
   constructor(networkIndicator: EventTarget, lifetime: Lifetime) {
     super('NetworkConnectionStatusEmitter');
     checkIfIsObjectWithMethods('networkIndicator', networkIndicator, ['addEventListener']);
     for (const event of ['online', 'offline'] as const) {
       lifetime.listen(networkIndicator, event, () => {
-        this._emit(event, {}).catch(logFailure(logger, `Announcing "${event}"`));
+        this.announce(event, {});
       });
     }
   }

@@ -1,4 +1,5 @@
 import { checkIfIsFunction, checkIfIsNonEmptyString, checkIfIsObjectWithMethods } from '../kernel/checks';
+import { keepPending } from '../kernel/promises';
 import type { SecureStoragePlugin, SecureStore } from './bridge';
 
 /** The web view's own storage behind promises. */
@@ -32,7 +33,7 @@ export class SecureStorage {
   constructor(secureStoragePlugin: SecureStoragePlugin, secureStorageName: string) {
     checkIfIsFunction('secureStoragePlugin', secureStoragePlugin);
     checkIfIsNonEmptyString('secureStorageName', secureStorageName);
-    this.opened = new Promise<SecureStore>((resolve, reject) => {
+    const opened = new Promise<SecureStore>((resolve, reject) => {
       // The store may report success before its constructor has returned.
       const store = new secureStoragePlugin(
         () => queueMicrotask(() => resolve(store)),
@@ -40,7 +41,7 @@ export class SecureStorage {
         secureStorageName,
       );
     });
-    this.opened.catch(() => {});
+    this.opened = keepPending(opened);
   }
 
   readonly setItem = async (key: string, value: string): Promise<string> => {

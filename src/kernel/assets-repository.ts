@@ -1,6 +1,6 @@
 import { getSchema, merge } from './asset-utils';
 import type { AssetsDescription } from './assets-description';
-import { hasMethod, isAbsent, isObject, type PlainObject } from './checks';
+import { checkThat, hasMethod, isAbsent, isObject, type PlainObject } from './checks';
 import { getLogger } from './logging';
 
 /** Answers one asset document, as a record or as JSON text. */
@@ -33,9 +33,7 @@ export class AssetsRepository {
     assetFactories: readonly AssetsProvider[] | AssetsProvider,
     private readonly assetsTransformer: { transform(asset: PlainObject): PlainObject },
   ) {
-    if (!hasMethod(assetsTransformer, 'transform')) {
-      throw new Error('InvalidArgument: assetsTransformer is not valid AssetsTransformer');
-    }
+    checkThat(hasMethod(assetsTransformer, 'transform'), 'assetsTransformer is not valid AssetsTransformer');
     this.sources = listOfSources(assetFactories);
     checkDescription(assetsDescription);
     if (this.sources.length === 0) {

@@ -34,6 +34,11 @@ export const hasMethod = <M extends string>(
 ): value is Record<M, (...args: unknown[]) => unknown> =>
   isObject(value) && isFunction((value as PlainObject)[method]);
 
+/** For rules that have a text of their own. */
+export function checkThat(holds: boolean, rule: string): asserts holds {
+  if (!holds) throw new InvalidArgument(rule);
+}
+
 function check(holds: boolean, name: string, rule: string): asserts holds {
   if (!holds) throw new InvalidArgument(`${name} ${rule}`);
 }

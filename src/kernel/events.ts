@@ -1,7 +1,7 @@
 import { Observable } from 'rxjs';
-import { hasMethod, isFunction, isPlainObject } from './checks';
+import { checkThat, hasMethod, isFunction, isPlainObject } from './checks';
 import type { EventHandler, Listenable } from './contracts';
-import { getLogger, type Logger } from './logging';
+import { getLogger, type Logger, logFailure } from './logging';
 
 export type { EventHandler };
 
@@ -80,6 +80,26 @@ export class EventSourceMixin<Events extends object = Record<string, unknown>> i
   }
 }
 
+/** What a change answers at once: it is done, whatever its listeners still do. */
+export interface ChangeAnswer {
+  readonly finished: Promise<void>;
+}
+
+/** An event source whose changes wait for no listener and fail with none. */
+export class AnnouncingSource<Events extends object> extends EventSourceMixin<Events> {
+  protected readonly logger: Logger;
+
+  constructor(name: string) {
+    super(name);
+    this.logger = getLogger(name);
+  }
+
+  protected announce<E extends keyof Events & string>(event: E, payload: Events[E]): ChangeAnswer {
+    this._emit(event, payload).catch(logFailure(this.logger, `A handler of "${event}"`));
+    return { finished: Promise.resolve() };
+  }
+}
+
 export type EventListener<T = never> = (value: T) => unknown;
 
 interface ListenerEntry {
@@ -87,9 +107,6 @@ interface ListenerEntry {
   readonly isDefault: boolean;
 }
 
-const checkThat = (holds: boolean, rule: string): void => {
-  if (!holds) throw new Error(`InvalidArgument: ${rule}`);
-};
 const isNonEmptyString = (value: unknown): boolean => typeof value === 'string' && value !== '';
 
 /**

@@ -1,9 +1,11 @@
 import {
   type Class,
+  checkIfIsArray,
+  checkIfIsFunction,
   checkIfIsNonEmptyString,
   checkIfIsObjectWithMethods,
+  checkThat,
   hasMethod,
-  InvalidArgument,
   isAbsent,
   isClass,
   isFunction,
@@ -183,10 +185,8 @@ export class DefaultKeyExtractor<K = unknown> {
     extractorConfig: readonly ExtractorEntry<K>[],
   ) {
     checkExtractorConfig(extractorConfig);
-    if (isAbsent(matcherFactory)) throw new InvalidArgument('patternMatcherFactory must be provided');
-    if (!hasMethod(matcherFactory, 'create')) {
-      throw new InvalidArgument('patternMatcherFactory must have a create method');
-    }
+    checkThat(!isAbsent(matcherFactory), 'patternMatcherFactory must be provided');
+    checkThat(hasMethod(matcherFactory, 'create'), 'patternMatcherFactory must have a create method');
     this.matcher = matcherFactory.create(
       extractorConfig.map(({ pattern, extractor }) =>
         pattern === undefined ? { value: extractor } : { pattern, value: extractor },
@@ -196,21 +196,18 @@ export class DefaultKeyExtractor<K = unknown> {
 
   readonly extractKey = (...args: unknown[]): K => {
     const extractor = this.matcher.match(args[0]);
-    if (extractor === null) throw new InvalidArgument('No match was made and no wildcard was present.');
+    checkThat(extractor !== null, 'No match was made and no wildcard was present.');
     return extractor(...args);
   };
 }
 
 function checkExtractorConfig(config: unknown): void {
-  if (isAbsent(config)) throw new InvalidArgument('extractorConfig must be provided');
-  if (!Array.isArray(config)) throw new InvalidArgument('extractorConfig must be an object');
+  checkThat(!isAbsent(config), 'extractorConfig must be provided');
+  checkThat(Array.isArray(config), 'extractorConfig must be an object');
   config.forEach(({ pattern, extractor }, index) => {
     const name = `extractorConfig[${index}]`;
-    if (isAbsent(extractor)) throw new InvalidArgument(`${name}.extractor must be provided`);
-    if (!isFunction(extractor)) throw new InvalidArgument(`${name}.extractor must be a function`);
-    if (!isAbsent(pattern) && !Array.isArray(pattern)) {
-      throw new InvalidArgument(`${name}.pattern must be an array`);
-    }
+    checkIfIsFunction(`${name}.extractor`, extractor);
+    if (!isAbsent(pattern)) checkIfIsArray(`${name}.pattern`, pattern);
   });
 }
 

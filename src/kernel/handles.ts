@@ -3,8 +3,8 @@ import {
   checkIfIsFunction,
   checkIfIsObject,
   checkIfIsObjectWithMethods,
+  checkThat,
   hasMethod,
-  InvalidArgument,
   isAbsent,
 } from './checks';
 import type { ActiveModelHandleLike, EntrySetEvents, EntrySetHandleLike, KeyExtractor } from './contracts';
@@ -67,9 +67,7 @@ export class EntrySetHandle<E> extends EventSourceMixin<EntrySetEvents<E>> imple
   constructor(private readonly keyExtractor: KeyExtractor<E>) {
     super('EntrySetHandle');
     checkIfIsObject('keyExtractor', keyExtractor);
-    if (!hasMethod(keyExtractor, 'extractKey')) {
-      throw new InvalidArgument('keyExtractor must have a method extractKey');
-    }
+    checkThat(hasMethod(keyExtractor, 'extractKey'), 'keyExtractor must have a method extractKey');
   }
 
   /** Replaces the whole set. An entry whose key stays is replaced without an event. */

@@ -1,3 +1,4 @@
+import { checkThat } from './checks';
 import { errorText } from './errors';
 
 export interface HttpRequest {
@@ -103,18 +104,6 @@ function decode(bytes: ArrayBuffer, contentType: string): string {
   }
 }
 
-export interface MimeConverter {
-  read(text: string): unknown;
-  write(entity: unknown): BodyInit;
-}
-
-export const jsonConverter: MimeConverter = {
-  read: (text) => (text === '' ? undefined : JSON.parse(text)),
-  write: (entity) => JSON.stringify(entity),
-};
-
-const defaultConverters: Readonly<Record<string, MimeConverter>> = { 'application/json': jsonConverter };
-
 const isRawBody = (entity: unknown): boolean =>
   entity === undefined ||
   typeof entity === 'string' ||
@@ -124,31 +113,29 @@ const isRawBody = (entity: unknown): boolean =>
   entity instanceof ArrayBuffer ||
   ArrayBuffer.isView(entity);
 
-/** Writes records as JSON, or as the request's content type says, and reads answers by theirs. */
-export const convertMime =
-  (converters: Readonly<Record<string, MimeConverter>> = {}): Step =>
-  (next) => {
-    const registry = { ...defaultConverters, ...converters };
-    return async (request) => {
-      const response = await next(isRawBody(request.entity) ? request : writeEntity(request, registry));
-      const converter = registry[mediaType(response.headers['content-type'])];
-      if (converter === undefined || typeof response.entity !== 'string') return response;
-      try {
-        return { ...response, entity: converter.read(response.entity) };
-      } catch (error) {
-        // An error page under a wrong type keeps its text, so that the status still tells what happened.
-        if (response.status.code >= 400) return response;
-        throw new HttpError(`InvalidResponse: ${errorText(error)}`, request, response, error);
-      }
-    };
-  };
+/** Writes records as JSON and reads JSON answers; any other body stays as it is. */
+export const convertMime = (): Step => (next) => async (request) => {
+  const response = await next(isRawBody(request.entity) ? request : writeJson(request));
+  const { entity, headers, status } = response;
+  const isJson = mediaType(headers['content-type']) === 'application/json';
+  if (!isJson || typeof entity !== 'string') return response;
+  try {
+    return { ...response, entity: entity === '' ? undefined : JSON.parse(entity) };
+  } catch (error) {
+    // An error page under a wrong type keeps its text, so that the status still tells what happened.
+    if (status.code >= 400) return response;
+    throw new HttpError(`InvalidResponse: ${errorText(error)}`, request, response, error);
+  }
+};
 
-function writeEntity(request: HttpRequest, registry: Readonly<Record<string, MimeConverter>>): HttpRequest {
-  const given = Object.entries(request.headers ?? {}).find(([name]) => name.toLowerCase() === 'content-type');
-  const converter = registry[mediaType(given?.[1])] ?? jsonConverter;
-  const headers =
-    given === undefined ? { ...request.headers, 'Content-Type': 'application/json' } : request.headers;
-  return { ...request, entity: converter.write(request.entity), headers };
+function writeJson(request: HttpRequest): HttpRequest {
+  const { headers = {}, entity } = request;
+  const hasType = Object.keys(headers).some((name) => name.toLowerCase() === 'content-type');
+  return {
+    ...request,
+    entity: JSON.stringify(entity),
+    headers: hasType ? headers : { ...headers, 'Content-Type': 'application/json' },
+  };
 }
 
 export const timeoutAfter =
@@ -226,8 +213,6 @@ export function basicAuthentication(username: string, password: string): Step {
  * A text as one segment of an address or a path: ":" stays readable, and what would leave the segment is refused.
  */
 export function pathSegment(text: string): string {
-  if (text === '' || text === '.' || text === '..') {
-    throw new Error(`InvalidArgument: "${text}" is not a path segment`);
-  }
+  checkThat(!['', '.', '..'].includes(text), `"${text}" is not a path segment`);
   return encodeURIComponent(text).replaceAll('%3A', ':');
 }

@@ -1,10 +1,10 @@
-import { isPlainObject, type PlainObject } from './checks';
+import { checkThat, isPlainObject, type PlainObject } from './checks';
 import { ownAtPath, ownMember } from './objects';
 
 /** Looks texts up in one bundle: by a dotted group path and a key, which is the English text. */
 export class I18n {
   constructor(private readonly i18n: PlainObject) {
-    if (!isPlainObject(i18n)) throw new Error('InvalidArgument: i18n is not an Object');
+    checkThat(isPlainObject(i18n), 'i18n is not an Object');
   }
 
   /** The bundle's value, or the key itself when the bundle has none. */

@@ -1,6 +1,6 @@
 import { isAbsent, isFunction } from './checks';
 import { getLogger, type Logger } from './logging';
-import { createDeferred, type Deferred } from './promises';
+import { createDeferred, type Deferred, keepPending } from './promises';
 
 export interface LockOptions {
   /** Milliseconds from the grant; 0 switches the locker's own time-out off. */
@@ -42,7 +42,7 @@ export class PromiseLocker {
       `create lock [${lockId}] - begin. Will execute after lock: ${this.lastNumber}. Timeout: ${delay > 0 ? `${delay}ms` : 'disabled'}`,
     );
     const slot = createDeferred();
-    slot.promise.catch(() => {});
+    keepPending(slot.promise);
     this.lastNumber = nextLockNumber++;
     this.lastEnd = slot.promise;
     this.logger.debug(`create lock [${lockId}] - end`);

@@ -1,4 +1,4 @@
-import { hasMethod, isAbsent, isObject } from './checks';
+import { checkThat, hasMethod, isAbsent, isObject } from './checks';
 import { ownAtPath } from './objects';
 import { isPromise } from './promises';
 
@@ -98,8 +98,8 @@ export class ModelManager extends PlainAssetModelManager {
 
   /** The alias is a top-level member of the document, or a dotted path to a nested one. */
   readonly getModelByAlias = <C extends string>(category: C, alias: string): Promise<ModelOf<C>> => {
-    if (typeof category !== 'string') throw new Error('InvalidArgument: Expected type to be a string');
-    if (typeof alias !== 'string') throw new Error('InvalidArgument: Expected alias to be a string');
+    checkThat(typeof category === 'string', 'Expected type to be a string');
+    checkThat(typeof alias === 'string', 'Expected alias to be a string');
     return this.resolveAlias(category, alias);
   };
 
@@ -111,9 +111,7 @@ export class ModelManager extends PlainAssetModelManager {
 
   private async resolveAlias<C extends string>(category: C, alias: string): Promise<ModelOf<C>> {
     const reference = ownAtPath(await this.assetsRepository.getRawAsset(), alias);
-    if (reference === undefined) {
-      throw new Error(`InvalidArgument: Asset with the provided alias does not exist: ${alias}`);
-    }
+    checkThat(reference !== undefined, `Asset with the provided alias does not exist: ${alias}`);
     return this.getModel(category, reference as AssetReference);
   }
 }

@@ -1,4 +1,4 @@
-import { isFunction, isObject, isPlainObject, type PlainObject } from './checks';
+import { checkThat, isFunction, isObject, isPlainObject, type PlainObject } from './checks';
 
 /** Members that would reach the prototype are never copied from a document. */
 export const isUnsafeKey = (key: string): boolean => key === '__proto__';
@@ -71,8 +71,8 @@ export function findFsds(
   predicate: (fsd: PlainObject) => unknown,
   found: PlainObject[] = [],
 ): PlainObject[] {
-  if (!isObject(fsd)) throw new Error('InvalidArgument: fsd must be an object');
-  if (!isFunction(predicate)) throw new Error('InvalidArgument: predicate must be a function');
+  checkThat(isObject(fsd), 'fsd must be an object');
+  checkThat(isFunction(predicate), 'predicate must be a function');
   if (predicate(fsd)) {
     found.push(fsd);
     return found;

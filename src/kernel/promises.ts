@@ -1,6 +1,15 @@
 import { hasMethod } from './checks';
 
+/** A value, or the promise of one. */
+export type Pending<T> = T | Promise<T>;
+
 export const isPromise = (value: unknown): value is Promise<unknown> => hasMethod(value, 'then');
+
+/** Keeps a promise that may never be asked for: whoever asks hears of its failure, the page does not. */
+export function keepPending<T>(promise: Promise<T>): Promise<T> {
+  promise.catch(() => {});
+  return promise;
+}
 
 export interface Deferred<T> {
   readonly promise: Promise<T>;

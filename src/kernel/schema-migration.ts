@@ -1,4 +1,12 @@
-import { hasMethod, InvalidArgument, isAbsent, isObject, isPlainObject, type PlainObject } from './checks';
+import {
+  checkThat,
+  hasMethod,
+  InvalidArgument,
+  isAbsent,
+  isObject,
+  isPlainObject,
+  type PlainObject,
+} from './checks';
 import { errorText } from './errors';
 import { Factory, matchesPartially } from './factories';
 import { IdGen } from './ids';
@@ -14,12 +22,11 @@ export class AssetsTransformer {
     private readonly assetVersionTransformerFactory: { create(document: PlainObject): VersionTransformer },
     private readonly defaultOutputSchemaVersion: string,
   ) {
-    if (isAbsent(assetVersionTransformerFactory)) {
-      throw new InvalidArgument('assetVersionTransformerFactory has to be defined');
-    }
-    if (!hasMethod(assetVersionTransformerFactory, 'create')) {
-      throw new InvalidArgument("assetVersionTransformerFactory doesn't have `create` method");
-    }
+    checkThat(!isAbsent(assetVersionTransformerFactory), 'assetVersionTransformerFactory has to be defined');
+    checkThat(
+      hasMethod(assetVersionTransformerFactory, 'create'),
+      "assetVersionTransformerFactory doesn't have `create` method",
+    );
     checkVersion(defaultOutputSchemaVersion);
   }
 
@@ -27,9 +34,10 @@ export class AssetsTransformer {
     asset: PlainObject,
     outputSchemaVersion = this.defaultOutputSchemaVersion,
   ): PlainObject => {
-    if (!isObject(asset) || typeof asset.schema !== 'string') {
-      throw new InvalidArgument("asset is not a valid WebGIS asset - it doesn't have schema property");
-    }
+    checkThat(
+      isObject(asset) && typeof asset.schema === 'string',
+      "asset is not a valid WebGIS asset - it doesn't have schema property",
+    );
     checkVersion(outputSchemaVersion);
     let document: PlainObject = { ...asset };
     while (document.schema !== outputSchemaVersion) {
@@ -50,9 +58,8 @@ export class AssetsTransformer {
   }
 }
 
-function checkVersion(version: unknown): void {
-  if (typeof version !== 'string') throw new InvalidArgument('outputSchemaVersion is not a string');
-}
+const checkVersion = (version: unknown): void =>
+  checkThat(typeof version === 'string', 'outputSchemaVersion is not a string');
 
 /** For each service type of version 0.1: the type of its feature sources, then its own, in version 1.0. */
 const typesOf10 = new Map<unknown, { source: string; service: string }>([
@@ -74,9 +81,7 @@ const listOf = (value: unknown): PlainObject[] => (Array.isArray(value) ? value 
  * has feature source descriptions for these, and legend entries say how they are shown.
  */
 export const AssetVersion01to10Transformer: VersionTransformer = (inputAsset) => {
-  if (inputAsset.schema !== SCHEMA_V01) {
-    throw new InvalidArgument(`inputAsset is not in valid schema version ${SCHEMA_V01}`);
-  }
+  checkThat(inputAsset.schema === SCHEMA_V01, `inputAsset is not in valid schema version ${SCHEMA_V01}`);
   const document = cloneObject(inputAsset);
   const legendEntries = listOf(document.legends).flatMap(({ entries }) => listOf(entries));
   const searchables = listOf(document.searchables);

@@ -1,5 +1,5 @@
-import { isAbsent, isObject, isPlainObject } from '../kernel/checks';
-import { isPromise } from '../kernel/promises';
+import { checkThat, isAbsent, isObject, isPlainObject } from '../kernel/checks';
+import { isPromise, type Pending } from '../kernel/promises';
 import { TransactionDecorator } from '../kernel/transactions';
 import { nullThenObject, objectOnly } from './argument-checks';
 import { derived, field, id, type KindModel, recordKind, valueModel } from './kit';
@@ -41,11 +41,6 @@ export const DisplayDescriptionModel = valueModel('DisplayDescriptionModel', Dis
   'verticalUnit',
 ]);
 
-type Pending<T> = T | Promise<T>;
-
-function checkThat(holds: boolean, name: string): void {
-  if (!holds) throw new Error(`InvalidArgument: Invalid ${name} provided.`);
-}
 const isText = (value: unknown): boolean => typeof value === 'string' || isPromise(value);
 const isRecord = (value: unknown): boolean => isPlainObject(value) || isPromise(value);
 
@@ -57,7 +52,7 @@ class PlainDisplayDescriptionModelBuilder {
 
   constructor(displayDescriptionModel: DisplayDescriptionModelBase) {
     if (isAbsent(displayDescriptionModel)) throw new Error('ArgumentNull: displayDescriptionModel is null');
-    checkThat(isObject(displayDescriptionModel), 'displayDescriptionModel');
+    checkThat(isObject(displayDescriptionModel), 'Invalid displayDescriptionModel provided.');
     this.format = displayDescriptionModel.getFormat();
     this.displayCrsMode = displayDescriptionModel.getDisplayCrsMode();
     this.horizontalUnit = displayDescriptionModel.getHorizontalUnit();
@@ -65,22 +60,22 @@ class PlainDisplayDescriptionModelBuilder {
   }
 
   setFormat(format: Pending<string>): void {
-    checkThat(isText(format), 'format');
+    checkThat(isText(format), 'Invalid format provided.');
     this.format = format;
   }
 
   setDisplayCrsMode(mode: Pending<string>): void {
-    checkThat(isText(mode), 'displayCrs');
+    checkThat(isText(mode), 'Invalid displayCrs provided.');
     this.displayCrsMode = mode;
   }
 
   setHorizontalUnit(horizontalUnit: Pending<LengthUnit>): void {
-    checkThat(isRecord(horizontalUnit), 'horizontalUnit');
+    checkThat(isRecord(horizontalUnit), 'Invalid horizontalUnit provided.');
     this.horizontalUnit = horizontalUnit;
   }
 
   setVerticalUnit(verticalUnit: Pending<LengthUnit>): void {
-    checkThat(isRecord(verticalUnit), 'verticalUnit');
+    checkThat(isRecord(verticalUnit), 'Invalid verticalUnit provided.');
     this.verticalUnit = verticalUnit;
   }
 

@@ -1,4 +1,5 @@
 import { isAbsent, type PlainObject } from '../kernel/checks';
+import { keepPending } from '../kernel/promises';
 import { nullThenObject } from './argument-checks';
 import type { CameraPositionModelBase } from './camera-positions';
 import type { DatasetModelBase } from './composed-sources';
@@ -37,11 +38,11 @@ const activeSearches = derived(
   ({ value, modelManager }): Record<string, Promise<Serialisable>[]> =>
     Object.fromEntries(
       Object.entries((value ?? {}) as PlainObject).map(([name, searchables]) => {
-        const models = [searchables].flat().map((searchable) => {
-          const model = modelManager.getModel('searchable', searchable) as Promise<Serialisable>;
-          model.catch(() => {});
-          return model;
-        });
+        const models = [searchables]
+          .flat()
+          .map((searchable) =>
+            keepPending(modelManager.getModel('searchable', searchable) as Promise<Serialisable>),
+          );
         return [name, models];
       }),
     ),

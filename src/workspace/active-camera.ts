@@ -3,10 +3,10 @@ import type { CrsBase } from '../geo/crs';
 import type { CrsRequest } from '../geo/crs-manager';
 import { type Box, Geometry, type Point } from '../geo/geometry';
 import { isAbsent, isObject, isPlainObject } from '../kernel/checks';
+import { AnnouncingSource, type ChangeAnswer } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
 import { createDeferred } from '../kernel/promises';
 import type { AsyncGeometryFactory, CameraPositionModelBase } from '../model/camera-positions';
-import { AnnouncingSource, type ChangeAnswer } from './announcing';
 import type { CameraPositionModelBuilder, CameraPositionModifier } from './camera-builder';
 
 /** How a box is fitted into the view. */

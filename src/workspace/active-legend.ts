@@ -1,4 +1,5 @@
 import { isAbsent, isFunction, type PlainObject } from '../kernel/checks';
+import { AnnouncingSource, type ChangeAnswer } from '../kernel/events';
 import type { LockOptions } from '../kernel/locks';
 import { objectsMerger } from '../kernel/objects';
 import { createDeferred } from '../kernel/promises';
@@ -11,7 +12,6 @@ import {
   type LegendMember,
   type LegendModelBase,
 } from '../model/legends';
-import { AnnouncingSource, type ChangeAnswer } from './announcing';
 import type {
   LegendAction,
   LegendEntryGroupModelBuilderFactory,

@@ -1,5 +1,6 @@
-import { hasMethod, isObject } from '../kernel/checks';
+import { checkThat, hasMethod, isObject } from '../kernel/checks';
 import type { ActiveModelHandleLike } from '../kernel/contracts';
+import { AnnouncingSource } from '../kernel/events';
 import type { ModelProvider } from '../kernel/model-manager';
 import { ownMember } from '../kernel/objects';
 import { createDeferred } from '../kernel/promises';
@@ -7,7 +8,6 @@ import { flattenLegendEntries, type LegendModelBase } from '../model/legends';
 import type { WorkspaceModel } from '../model/workspaces';
 import type { ActiveCameraPositionHandle } from './active-camera';
 import type { ActiveLegendHandle } from './active-legend';
-import { AnnouncingSource } from './announcing';
 import type { MapCompositionChangeController } from './map-composition-change';
 
 /** The handles of one kind by their names; a workspace names the model for each. */
@@ -20,10 +20,10 @@ interface Loadable<M> {
 /** What holds a search. The model is the one of the category "search". */
 export type SearchHandle = Loadable<never>;
 
-const checkThat = (name: string, value: unknown, rule: string): void => {
+function checkGiven(name: string, value: unknown, rule: string): void {
   if (value === null) throw new Error(`ArgumentNull: ${name} is null.`);
-  if (!isObject(value)) throw new Error(`InvalidArgument: ${rule}`);
-};
+  checkThat(isObject(value), rule);
+}
 
 /** Holds the running workspace and loads what is active in it into the handles of the same names. */
 export class ActiveWorkspaceHandle extends AnnouncingSource<{
@@ -49,13 +49,13 @@ export class ActiveWorkspaceHandle extends AnnouncingSource<{
       mapCompositionChangeController,
     };
     for (const [name, value] of Object.entries(collaborators)) {
-      checkThat(name, value, `${name} is not an object`);
+      checkGiven(name, value, `${name} is not an object`);
     }
   }
 
   /** Done when the map has been drawn with the whole workspace. */
   readonly setWorkspace = (workspaceModel: WorkspaceModel): Promise<void> => {
-    checkThat('workspaceModel', workspaceModel, 'Invalid workspaceModel provided.');
+    checkGiven('workspaceModel', workspaceModel, 'Invalid workspaceModel provided.');
     this.workspace = workspaceModel;
     this.firstLoad.resolve();
     return this.load(workspaceModel);

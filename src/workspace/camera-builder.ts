@@ -1,7 +1,7 @@
 import type { CrsRequest } from '../geo/crs-manager';
 import type { Point } from '../geo/geometry';
 import { hasMethod, isObject } from '../kernel/checks';
-import { isPromise } from '../kernel/promises';
+import { isPromise, keepPending, type Pending } from '../kernel/promises';
 import { type Modifier, TransactionDecorator } from '../kernel/transactions';
 import {
   type CameraBox,
@@ -9,7 +9,6 @@ import {
   type CameraPositionModelBase,
   cameraValueTests,
 } from '../model/camera-positions';
-import { keepPending, type Pending } from './pending';
 
 type Maybe<T> = Pending<T | undefined>;
 

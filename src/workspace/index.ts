@@ -6,7 +6,6 @@ export {
 } from './active-camera';
 export type { ActiveLegendHandle, LegendEvents } from './active-legend';
 export type { ActiveWorkspaceHandle } from './active-workspace';
-export type { ChangeAnswer } from './announcing';
 export type { AttributionModel, AttributionsProvider } from './attributions';
 export { createWorkspace, type Workspace, type WorkspaceInputs } from './compose';
 export type { LegendAction, LegendModifier, LegendPlacement } from './legend-builders';

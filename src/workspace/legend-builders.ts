@@ -7,6 +7,7 @@ import {
   isAbsent,
   isObject,
 } from '../kernel/checks';
+import { keepPending, type Pending } from '../kernel/promises';
 import { type Modifier, TransactionDecorator } from '../kernel/transactions';
 import {
   flattenLegendEntries,
@@ -16,7 +17,6 @@ import {
 } from '../model/legends';
 import { LegendEntryGroupModel, LegendModel } from './legend-models';
 import { findMember, type LegendPlace } from './legend-places';
-import { keepPending, type Pending } from './pending';
 
 /**
  * The builders that edit legends by copying: a change copies the groups around it and leaves every other member as

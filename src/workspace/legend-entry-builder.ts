@@ -1,9 +1,9 @@
 import { hasMethod } from '../kernel/checks';
+import { keepPending, type Pending } from '../kernel/promises';
 import { TransactionDecorator } from '../kernel/transactions';
 import type { LegendEntryStyleModelBase, PictogramStyleModel } from '../model/entry-styles';
 import type { LegendEntryModelBase } from '../model/legends';
 import { LegendEntryModel } from './legend-models';
-import { keepPending, type Pending } from './pending';
 
 /** What every entry offers; groups and other things cannot be copied as one. */
 const entryGetters = ['getDataset', 'isVisible', 'isLocatable', 'getHeightBounds', 'getScaleBoundsEntries'];

@@ -1,8 +1,7 @@
 import { InvalidArgument } from '../kernel/checks';
 import { EventSourceMixin } from '../kernel/events';
 import { getLogger, logFailure } from '../kernel/logging';
-import { isPromise } from '../kernel/promises';
-import { keepPending } from './pending';
+import { isPromise, keepPending } from '../kernel/promises';
 
 /** Both are given the context that the caller of the change gave. */
 export interface MapCompositionEvents {
