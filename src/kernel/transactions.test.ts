@@ -44,10 +44,11 @@ describe('a transactional builder', () => {
     expect(() => transaction.commit()).toThrow('had already been released');
   });
 
-  it('loses no change of calls that are started together', async () => {
+  it('loses no change of calls that are started together, some with values that are still to come', async () => {
     const list = new TransactionalList();
     const { modifier, transaction } = await list.openTransaction();
-    await Promise.all(['a', 'b', 'c'].map((item) => modifier.add(item)));
+    const late = new Promise((resolve) => setTimeout(resolve, 5, 'a')) as never;
+    await Promise.all([late, 'b', 'c'].map((item) => modifier.add(item)));
     await transaction.commit();
     expect(await list.getItems()).toEqual(['a', 'b', 'c']);
   });

@@ -2,6 +2,7 @@ import { isFunction } from './checks';
 import type { ActiveModelHandleLike } from './contracts';
 import { type LockOptions, PromiseLocker } from './locks';
 import { getLogger, type Logger } from './logging';
+import { keepPending } from './promises';
 
 // biome-ignore lint/suspicious/noExplicitAny: stands for any operation; the mapped types below keep the real one.
 type AnyOperation = (...args: any[]) => unknown;
@@ -121,24 +122,26 @@ function operationNames(target: object): string[] {
   return [...names];
 }
 
-/** Mutating calls that are started together run one after another, so that none works on a stale state. */
+/**
+ * Calls wait for arguments that are promises. Mutating calls that are started together run one after another, so
+ * that none works on a stale state.
+ */
 function createModifier<B extends object>(builder: B, mutating: readonly string[]): Modifier<B> {
   const journal: JournalRecord[] = [];
   let last: Promise<unknown> = Promise.resolve();
   const modifier: Record<string, unknown> = { getJournal: () => [...journal] };
   for (const method of operationNames(builder)) {
-    if (!mutating.includes(method)) {
-      modifier[method] = async (...args: unknown[]) => call(builder, method, args);
-      continue;
-    }
     modifier[method] = (...args: unknown[]) => {
-      const run = last.then(async () => {
-        const result = await call(builder, method, args);
+      const values = keepPending(Promise.all(args));
+      const run = async () => call(builder, method, await values);
+      if (!mutating.includes(method)) return run();
+      const turn = last.then(async () => {
+        const result = await run();
         journal.push({ method, args, result });
         return result;
       });
-      last = run.catch(() => {});
-      return run;
+      last = turn.catch(() => {});
+      return turn;
     };
   }
   return modifier as unknown as Modifier<B>;
