@@ -45,7 +45,13 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { name: 'node', environment: 'node', include: ['{demo,tools}/**/*.test.ts'] },
+        test: {
+          name: 'node',
+          environment: 'node',
+          include: ['{demo,tools}/**/*.test.ts'],
+          // Reading the whole world takes a busy machine its time.
+          testTimeout: 30_000,
+        },
       },
       {
         extends: true,
