@@ -1,4 +1,4 @@
-import { isAbsent, isFunction, isObject } from './checks';
+import { isAbsent, isFunction, isObject, isPlainObject } from './checks';
 import { isEqual } from './objects';
 
 export interface MemoizatorOptions {
@@ -39,7 +39,7 @@ export class Memoizator {
 
 function structuralCopy(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(structuralCopy);
-  if (!isObject(value) || Object.getPrototypeOf(value) !== Object.prototype) return value;
+  if (!isPlainObject(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, structuralCopy(member)]));
 }
 
