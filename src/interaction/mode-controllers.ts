@@ -1,5 +1,4 @@
-import { hasMethod } from '../kernel/checks';
-import { checkThat } from './check-that';
+import { checkThat, hasMethod } from '../kernel/checks';
 import type { Activatable } from './modes';
 
 export interface Showable {

@@ -1,9 +1,8 @@
 import { concatMap, defer, distinctUntilChanged, map, merge, type Observable } from 'rxjs';
-import { checkIfIsFunction, checkIfIsNonEmptyString, hasMethod } from '../kernel/checks';
+import { checkIfIsFunction, checkIfIsNonEmptyString, checkThat, hasMethod } from '../kernel/checks';
 import { eventStream } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger, logFailure } from '../kernel/logging';
-import { checkThat } from './check-that';
 import type { ModeHandle } from './modes';
 
 const logger = getLogger('ModeStreamOrchestrator');

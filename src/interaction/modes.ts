@@ -1,11 +1,10 @@
-import { hasMethod, isAbsent, isPlainObject } from '../kernel/checks';
+import { checkThat, hasMethod, isAbsent, isPlainObject } from '../kernel/checks';
 import type { ActiveModelHandle } from '../kernel/handles';
 import type { Lifetime } from '../kernel/lifetime';
 import { PromiseLocker } from '../kernel/locks';
 import { getLogger } from '../kernel/logging';
 import { ownMember } from '../kernel/objects';
 import { createDeferred } from '../kernel/promises';
-import { checkThat } from './check-that';
 
 /** Modes decide what the screen shows and what a gesture means. The empty name switches a level of them off. */
 export interface Mode {

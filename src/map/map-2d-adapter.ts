@@ -1,10 +1,9 @@
 import { BoundingBox, type Box, type CrsBase, Feature, Point, Polygon, type Wgs84Box } from '../geo';
 import { InvalidArgument, isAbsent, isObject } from '../kernel/checks';
-import type { EventDispatcher } from '../kernel/events';
+import { AnnouncingSource, type EventDispatcher } from '../kernel/events';
 import { logFailure } from '../kernel/logging';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ActiveCameraPositionHandle } from '../workspace/active-camera';
-import { AnnouncingSource } from '../workspace/announcing';
 import type { AttributionModel } from '../workspace/attributions';
 import { LegendDisplay, type LegendDisplayInputs } from './legend-display';
 import type {

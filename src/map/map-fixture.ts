@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import type { CrsBase, CrsRequest, LatLng, Wgs84Box } from '../geo';
 import type { PlainObject } from '../kernel/checks';
-import { EventDispatcher } from '../kernel/events';
+import { AnnouncingSource, EventDispatcher } from '../kernel/events';
 import { Lifetime } from '../kernel/lifetime';
 import { SCHEMA_V10 } from '../kernel/schema-versions';
 import type { CameraPositionModelBase } from '../model/camera-positions';
@@ -10,7 +10,6 @@ import { createModels } from '../model/models';
 import { crses } from '../model/sample/maps';
 import type { CapabilitiesDetectorBase } from '../services';
 import { ActiveCameraPositionHandle } from '../workspace/active-camera';
-import { AnnouncingSource } from '../workspace/announcing';
 import { NoAttributionModel } from '../workspace/attributions';
 import { CameraPositionModelBuilder } from '../workspace/camera-builder';
 import { createLegendHandle } from '../workspace/legend-fixture';

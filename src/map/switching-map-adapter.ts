@@ -1,8 +1,7 @@
 import type { EventHandler, Listenable } from '../kernel/contracts';
 import { getLogger } from '../kernel/logging';
-import { createDeferred } from '../kernel/promises';
+import { createDeferred, keepPending } from '../kernel/promises';
 import type { ConfigurationModel } from '../model/client-configuration';
-import { keepPending } from '../workspace/pending';
 import type { MapAdapter, MapAdapterEvents } from './map-adapter';
 import type { MapModeDetector } from './map-mode-detector';
 

@@ -1,8 +1,8 @@
 import L from 'leaflet';
 import type { CrsBase, LatLng, Wgs84Box } from '../../geo';
+import { AnnouncingSource } from '../../kernel/events';
 import type { Lifetime } from '../../kernel/lifetime';
 import { logFailure } from '../../kernel/logging';
-import { AnnouncingSource } from '../../workspace/announcing';
 import { ElementResizeWatcher } from '../element-resize-watcher';
 import type { ScreenPoint } from '../map-adapter';
 import type {

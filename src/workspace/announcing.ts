@@ -1,1 +1,0 @@
-export { AnnouncingSource } from '../kernel/events';

@@ -1,1 +1,0 @@
-export { keepPending } from '../kernel/promises';
