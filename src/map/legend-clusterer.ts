@@ -3,7 +3,7 @@ import { isAbsent, type PlainObject } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import { PromiseMemo } from '../kernel/memoizator';
 import type { ModelProvider } from '../kernel/model-manager';
-import { keepPending, nextTask } from '../kernel/promises';
+import { nextTask } from '../kernel/promises';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ServiceModel } from '../model/services';
 import type { CapabilitiesDetectorBase } from '../services';
@@ -54,6 +54,12 @@ const knownCrsSupport: Readonly<Record<string, (crs: CrsBase) => boolean>> = {
 /** Services that publish nothing about themselves. */
 const silentServices = ['osmService', 'bingMapsService', 'kvsService', 'herePlacesService'];
 
+/** What is wrong with layers that are switched off does not touch the others. */
+const giveUp = (error: unknown): CrsAwareCluster[] => {
+  logger.error('Layers that are switched off cannot be grouped', error);
+  return [];
+};
+
 /** What tells the layers of one service apart. */
 const keyOfLayer = (fsdAsset: PlainObject): string =>
   JSON.stringify(fsdAsset, (key, value) =>
@@ -89,12 +95,10 @@ export class LegendClusterer {
     const waiting = new Set<Promise<void>>();
     stretches.forEach((stretch, index) => {
       if (!(stretch instanceof Promise)) return;
-      const arrival = keepPending(
-        stretch.then((clusters) => {
-          known[index] = clusters;
-          waiting.delete(arrival);
-        }),
-      );
+      const arrival = stretch.then((clusters) => {
+        known[index] = clusters;
+        waiting.delete(arrival);
+      });
       waiting.add(arrival);
     });
     // What is on the map already should stay there, not go and come back.
@@ -131,7 +135,7 @@ export class LegendClusterer {
       while (isVisible[index] === isVisible[start] && findKept(index) === undefined) index++;
       const entries = legendEntries.slice(start, index);
       if (isVisible[start]) stretches.push(...(await this.findRuns(entries)).map(this.group));
-      else stretches.push(keepPending(this.groupLater(entries)));
+      else stretches.push(this.groupLater(entries).catch(giveUp));
     }
     return stretches;
   }

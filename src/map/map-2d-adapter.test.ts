@@ -69,7 +69,7 @@ describe('a workspace that is opened', () => {
   });
 
   it('fails with its own error, and does not spoil the next one', async () => {
-    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
     const map = await createMap({ entries: world });
     await expect(map.open(world, { displayCRS: 'EPSG:9' })).rejects.toThrow('CRSNotFound');
     await map.open();
@@ -297,14 +297,15 @@ describe('the camera', () => {
     expect(map.widget.prepare).toHaveBeenCalledTimes(2);
   });
 
-  it('moves nothing any more when the context has ended', async () => {
+  it('moves nothing any more when the context has ended, which ends all layers', async () => {
     const map = await openMap();
     map.lifetime.end();
+    expect(map.widget.getLayers()).toEqual([]);
     await map.camera.setDisplayCRS('EPSG:4326');
     await map.legend.removeLegendEntry('base');
     await settle();
     expect(map.widget.prepare).toHaveBeenCalledOnce();
-    expect(map.widget.getLayers()).toHaveLength(2);
+    expect(map.widget.getLayers()).toEqual([]);
   });
 });
 

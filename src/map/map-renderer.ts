@@ -30,7 +30,7 @@ export interface RendererInputs<L> {
   };
   readonly mapCompositionChangeController: Listenable<MapCompositionEvents> & { isChanging(): boolean };
   readonly crsManager: Pick<CRSManager, 'getCRS'>;
-  readonly coordinatesTransformer: Pick<CoordinatesTransformer, 'transformGeometry'>;
+  readonly coordinatesTransformer: Pick<CoordinatesTransformer, 'transformGeometry' | 'transformSync'>;
   readonly boundingBoxConverter: Pick<BoundingBoxConverter, 'convert'>;
   readonly createLegendClusterer: (crs: CrsBase) => LegendClusterer;
   readonly widget: MapWidget<L>;
@@ -67,33 +67,38 @@ export class MapRenderer<L> {
   ) {
     const { activeLegendHandle, activeCameraPositionHandle, mapCompositionChangeController, lifetime } =
       inputs;
-    const startRendering = (): Promise<void> => this.render().catch(logFailure(logger, 'Drawing the map'));
+    const draw = (): Promise<void> => {
+      const drawing = this.render();
+      // Whoever waits for it may have lost patience by then.
+      drawing.catch(logFailure(logger, 'Drawing the map'));
+      return drawing;
+    };
     let isFollowing = false;
-    const follow = (model: CameraPositionModelBase): unknown => {
+    const follow = (model: CameraPositionModelBase): void => {
       isFollowing = true;
       this.camera = model;
       this.isCameraDue = true;
-      return mapCompositionChangeController.isChanging() ? undefined : startRendering();
+      if (!mapCompositionChangeController.isChanging()) draw();
     };
 
     lifetime.on(activeLegendHandle, 'legendModified', () => this.updateLegend());
-    lifetime.on(activeCameraPositionHandle, 'cameraPositionChanged', (_event, { model, context }) =>
-      context === owner ? undefined : follow(model),
-    );
+    lifetime.on(activeCameraPositionHandle, 'cameraPositionChanged', (_event, { model, context }) => {
+      if (context !== owner) follow(model);
+    });
     lifetime.on(mapCompositionChangeController, 'mapCompositionChangeBegin', (_event, context) => {
       if (!context) this.camera = undefined;
     });
     lifetime.on(mapCompositionChangeController, 'mapCompositionChangeEnd', (_event, context) => {
       if (context) this.isCameraDue = false;
-      return mapCompositionChangeController.isChanging() ? undefined : waitAtMost(patience, this.render());
+      return mapCompositionChangeController.isChanging() ? undefined : waitAtMost(patience, draw());
     });
-    lifetime.add(() => {
-      this.lastUpdate = undefined;
-    });
+    lifetime.add(() => display.clear());
     // A map that comes after the workspace was opened hears of no change.
     activeCameraPositionHandle
       .getCameraPosition()
-      .then((model) => (isFollowing || lifetime.hasEnded ? undefined : follow(model)))
+      .then((model) => {
+        if (!isFollowing && !lifetime.hasEnded) follow(model);
+      })
       .catch(logFailure(logger, 'Reading the camera position'));
   }
 
@@ -149,14 +154,15 @@ export class MapRenderer<L> {
   /** Done when all layers that can be shown are on the map, or when the legend has changed again. */
   private async updateLegend(): Promise<void> {
     const { legendClusterer, display } = this;
+    const { activeLegendHandle, lifetime } = this.inputs;
     if (legendClusterer === undefined) return;
     const update = Symbol('update');
     this.lastUpdate = update;
-    const entries = await this.inputs.activeLegendHandle.getFlattenedLegendEntries();
+    const entries = await activeLegendHandle.getFlattenedLegendEntries();
     let shown: Promise<void> | undefined;
     display.retryFailures();
     for await (const clusters of legendClusterer.calculateClusters(entries, display.getClusters())) {
-      if (this.lastUpdate !== update) return;
+      if (this.lastUpdate !== update || lifetime.hasEnded) return;
       shown = display.setClusters(clusters);
     }
     await shown;
@@ -171,11 +177,9 @@ export class MapRenderer<L> {
       camera.getBoundingBox(),
       camera.getAnimationTime(),
     ]);
-    const [center, box] = await Promise.all([
-      coordinatesTransformer.transformGeometry(position, latLng),
-      bbox && this.findBox(bbox, position.getCRS(), latLng),
-    ]);
-    return { center: center.getCoords(), height: height as number, box, animationTime };
+    const center = coordinatesTransformer.transformSync(position.getCRS(), latLng, position.getCoords());
+    const box = bbox && (await this.findBox(bbox, position.getCRS(), latLng));
+    return { center, height: height as number, box, animationTime };
   }
 
   /** A stored box names its own CRS; one that was set later is in that of the centre. */
