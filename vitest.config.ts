@@ -16,8 +16,6 @@ export default defineConfig({
       '@noble/hashes/sha2.js',
       '@noble/hashes/utils.js',
       '@noble/hashes/webcrypto.js',
-      'dayjs',
-      'dayjs/plugin/customParseFormat',
       'dompurify',
       'knockout',
       'leaflet',
