@@ -10,13 +10,19 @@ import type { MapTimes } from './map-page';
 const rounds = 15;
 const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1]!;
 
-/** One base map, and layers of one map service over it. */
-function createConfiguration(address: string, layers: readonly string[]): ConfigurationDocument {
+/** One base map, and layers of one map service over it. Further layers are switched off. */
+function createConfiguration(
+  address: string,
+  layers: readonly string[],
+  furtherLayers = 0,
+): ConfigurationDocument {
   const sample = sampleConfiguration(address);
-  const entries = ['base-map', ...layers].map((dataset, index) => ({
+  const datasets = ['base-map', ...layers, ...Array<string>(furtherLayers).fill('borders')];
+  const entries = datasets.map((dataset, index) => ({
     id: `${index}`,
     name: dataset,
     dataset,
+    visible: index <= layers.length,
   }));
   return {
     ...sample,
@@ -45,22 +51,32 @@ export async function run(): Promise<void> {
     return result;
   }
 
+  const openBare = () =>
+    inPage((page) => page.evaluate((address) => measurements.bare(address), demo.address));
+  const open = (configuration: ConfigurationDocument) =>
+    inPage((page) => page.evaluate((given) => measurements.own(given), configuration));
+
   try {
-    const configuration = createConfiguration(demo.address, ['land', 'borders', 'places']);
-    const own: MapTimes[] = [];
+    const layers = ['land', 'borders', 'places'];
+    const configuration = createConfiguration(demo.address, layers);
+    const largeConfiguration = createConfiguration(demo.address, layers, 1000);
     const bare: MapTimes[] = [];
+    const own: MapTimes[] = [];
+    const large: MapTimes[] = [];
     for (let round = 0; round < rounds; round++) {
-      bare.push(await inPage((page) => page.evaluate((address) => measurements.bare(address), demo.address)));
-      own.push(await inPage((page) => page.evaluate((given) => measurements.own(given), configuration)));
+      bare.push(await openBare());
+      own.push(await open(configuration));
+      large.push(await open(largeConfiguration));
     }
     for (const [what, key] of [
       ['first tile asked for', 'firstTileAsked'],
       ['all tiles shown', 'allTilesShown'],
     ] as const) {
-      const [ownTime, bareTime] = [own, bare].map((times) => median(times.map((each) => each[key])));
-      const ratio = (ownTime! / bareTime!).toFixed(2);
+      const timeOf = (times: readonly MapTimes[]): number => median(times.map((each) => each[key]));
       console.log(
-        `Configuration to ${what}, to a bare page: ${ratio} (${ownTime!.toFixed(0)} ms to ${bareTime!.toFixed(0)} ms)`,
+        `Configuration to ${what}, to a bare page: ${(timeOf(own) / timeOf(bare)).toFixed(2)} ` +
+          `(${timeOf(own).toFixed(0)} ms to ${timeOf(bare).toFixed(0)} ms); ` +
+          `with 1000 further layers that are off: ${timeOf(large).toFixed(0)} ms`,
       );
     }
     const many = createConfiguration(demo.address, Array(49).fill('borders'));

@@ -33,8 +33,13 @@ interface Member {
   readonly properties: ClusterProperties;
 }
 
-/** Clusters of neighbours in the legend: known ones, or such that wait for what a service can do. */
-type Stretch = readonly CrsAwareCluster[] | Promise<readonly CrsAwareCluster[]>;
+type Clusters = readonly CrsAwareCluster[];
+
+/**
+ * Clusters of neighbours in the legend: known ones, such that wait for what a service can do, and such that nobody has
+ * begun with.
+ */
+type Stretch = Clusters | Promise<Clusters> | (() => Promise<Clusters>);
 
 const logger = getLogger('LegendClusterer');
 /** Milliseconds that a changed legend waits for services before the map shows what is known. */
@@ -55,7 +60,7 @@ const knownCrsSupport: Readonly<Record<string, (crs: CrsBase) => boolean>> = {
 const silentServices = ['osmService', 'bingMapsService', 'kvsService', 'herePlacesService'];
 
 /** What is wrong with layers that are switched off does not touch the others. */
-const giveUp = (error: unknown): CrsAwareCluster[] => {
+const giveUp = (error: unknown): Clusters => {
   logger.error('Layers that are switched off cannot be grouped', error);
   return [];
 };
@@ -88,21 +93,26 @@ export class LegendClusterer {
    */
   async *calculateClusters(
     legendEntries: readonly LegendEntryModelBase[],
-    former: readonly CrsAwareCluster[] = [],
+    former: Clusters = [],
   ): AsyncGenerator<CrsAwareCluster[], void> {
     const stretches = await this.findStretches(legendEntries, former);
-    const known = stretches.map((stretch) => (stretch instanceof Promise ? [] : stretch));
+    const known = stretches.map((stretch) => (Array.isArray(stretch) ? (stretch as Clusters) : []));
     const waiting = new Set<Promise<void>>();
-    stretches.forEach((stretch, index) => {
-      if (!(stretch instanceof Promise)) return;
+    const waitFor = (stretch: Promise<Clusters>, index: number): void => {
       const arrival = stretch.then((clusters) => {
         known[index] = clusters;
         waiting.delete(arrival);
       });
       waiting.add(arrival);
+    };
+    stretches.forEach((stretch, index) => {
+      if (stretch instanceof Promise) waitFor(stretch, index);
     });
     // What is on the map already should stay there, not go and come back.
     if (former.length > 0) await waitAtMost(patience, Promise.all(waiting));
+    stretches.forEach((stretch, index) => {
+      if (typeof stretch === 'function') waitFor(stretch(), index);
+    });
     for (;;) {
       const { size } = waiting;
       yield known.flat();
@@ -113,7 +123,7 @@ export class LegendClusterer {
 
   private async findStretches(
     legendEntries: readonly LegendEntryModelBase[],
-    former: readonly CrsAwareCluster[],
+    former: Clusters,
   ): Promise<Stretch[]> {
     const isVisible = await Promise.all(legendEntries.map((entry) => entry.isVisible()));
     const own = former.filter(({ crs }) => crs === this.crs);
@@ -135,13 +145,13 @@ export class LegendClusterer {
       while (isVisible[index] === isVisible[start] && findKept(index) === undefined) index++;
       const entries = legendEntries.slice(start, index);
       if (isVisible[start]) stretches.push(...(await this.findRuns(entries)).map(this.group));
-      else stretches.push(this.groupLater(entries).catch(giveUp));
+      else stretches.push(() => this.groupLater(entries).catch(giveUp));
     }
     return stretches;
   }
 
   /** Most layers of a large legend are switched off: those that are on do not wait for them. */
-  private async groupLater(entries: readonly LegendEntryModelBase[]): Promise<CrsAwareCluster[]> {
+  private async groupLater(entries: readonly LegendEntryModelBase[]): Promise<Clusters> {
     let turnEnd = 0;
     for (const entry of entries) {
       if (performance.now() > turnEnd) {
@@ -168,7 +178,7 @@ export class LegendClusterer {
   }
 
   /** One cluster, unless the service cannot draw all of the layers in this coordinate system. */
-  private readonly group = async (run: readonly Member[]): Promise<CrsAwareCluster[]> => {
+  private readonly group = async (run: readonly Member[]): Promise<Clusters> => {
     const { serviceAsset } = run[0]!.properties;
     const [error, ...support] = await Promise.all([
       serviceAsset && this.isFailing(serviceAsset),
