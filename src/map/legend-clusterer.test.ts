@@ -153,11 +153,15 @@ it('does not keep the layers of others waiting for a slow service', async () => 
   expect(lists).toEqual([[], ['base'], ['slow', 'base']]);
 });
 
-it('tells the layers that are on before it looks at those that are off', async () => {
+it('leaves out new layers that are off, but not the known ones', async () => {
   const { clusterer } = createClusterer();
   const off = { visible: false };
-  const entries = await getEntries({ id: 'a', ...off }, { id: 'b', ...off }, { id: 'base', service: 'osm' });
-  const lists: string[][] = [];
-  for await (const clusters of clusterer.calculateClusters(entries)) lists.push(idsOf(clusters));
-  expect(lists).toEqual([[], ['base'], ['ab', 'base']]);
+  const [a, b, base] = await getEntries(
+    { id: 'a', ...off },
+    { id: 'b', ...off },
+    { id: 'base', service: 'osm' },
+  );
+  const known = await group(clusterer, [a!, base!]);
+  expect(idsOf(known)).toEqual(['a', 'base']);
+  expect(idsOf(await group(clusterer, [a!, base!, b!], known, false))).toEqual(['a', 'base']);
 });

@@ -35,11 +35,8 @@ interface Member {
 
 type Clusters = readonly CrsAwareCluster[];
 
-/**
- * Clusters of neighbours in the legend: known ones, such that wait for what a service can do, and such that nobody has
- * begun with.
- */
-type Stretch = Clusters | Promise<Clusters> | (() => Promise<Clusters>);
+/** Clusters of neighbours in the legend: known ones, or such that wait for what a service can do. */
+type Stretch = Clusters | Promise<Clusters>;
 
 const logger = getLogger('LegendClusterer');
 /** Milliseconds that a changed legend waits for services before the map shows what is known. */
@@ -58,12 +55,6 @@ const knownCrsSupport: Readonly<Record<string, (crs: CrsBase) => boolean>> = {
 };
 /** Services that publish nothing about themselves. */
 const silentServices = ['osmService', 'bingMapsService', 'kvsService', 'herePlacesService'];
-
-/** What is wrong with layers that are switched off does not touch the others. */
-const giveUp = (error: unknown): Clusters => {
-  logger.error('Layers that are switched off cannot be grouped', error);
-  return [];
-};
 
 /** What tells the layers of one service apart. */
 const keyOfLayer = (fsdAsset: PlainObject): string =>
@@ -90,29 +81,27 @@ export class LegendClusterer {
    * that are known: each list holds more than the one before, the last one all.
    *
    * Former clusters whose entries still stand together are kept as they are; only the stretches between them are grouped.
+   *
+   * @param isWhole false leaves out new entries that are switched off, which are most of a large legend
    */
   async *calculateClusters(
     legendEntries: readonly LegendEntryModelBase[],
     former: Clusters = [],
+    isWhole = true,
   ): AsyncGenerator<CrsAwareCluster[], void> {
-    const stretches = await this.findStretches(legendEntries, former);
-    const known = stretches.map((stretch) => (Array.isArray(stretch) ? (stretch as Clusters) : []));
+    const stretches = await this.findStretches(legendEntries, former, isWhole);
+    const known = stretches.map((stretch) => (stretch instanceof Promise ? [] : stretch));
     const waiting = new Set<Promise<void>>();
-    const waitFor = (stretch: Promise<Clusters>, index: number): void => {
+    stretches.forEach((stretch, index) => {
+      if (!(stretch instanceof Promise)) return;
       const arrival = stretch.then((clusters) => {
         known[index] = clusters;
         waiting.delete(arrival);
       });
       waiting.add(arrival);
-    };
-    stretches.forEach((stretch, index) => {
-      if (stretch instanceof Promise) waitFor(stretch, index);
     });
     // What is on the map already should stay there, not go and come back.
     if (former.length > 0) await waitAtMost(patience, Promise.all(waiting));
-    stretches.forEach((stretch, index) => {
-      if (typeof stretch === 'function') waitFor(stretch(), index);
-    });
     for (;;) {
       const { size } = waiting;
       yield known.flat();
@@ -124,6 +113,7 @@ export class LegendClusterer {
   private async findStretches(
     legendEntries: readonly LegendEntryModelBase[],
     former: Clusters,
+    isWhole: boolean,
   ): Promise<Stretch[]> {
     const isVisible = await Promise.all(legendEntries.map((entry) => entry.isVisible()));
     const own = former.filter(({ crs }) => crs === this.crs);
@@ -145,13 +135,13 @@ export class LegendClusterer {
       while (isVisible[index] === isVisible[start] && findKept(index) === undefined) index++;
       const entries = legendEntries.slice(start, index);
       if (isVisible[start]) stretches.push(...(await this.findRuns(entries)).map(this.group));
-      else stretches.push(() => this.groupLater(entries).catch(giveUp));
+      else if (isWhole) stretches.push(this.groupInTurns(entries));
     }
     return stretches;
   }
 
-  /** Most layers of a large legend are switched off: those that are on do not wait for them. */
-  private async groupLater(entries: readonly LegendEntryModelBase[]): Promise<Clusters> {
+  /** However many there are, the page has its turns in between. */
+  private async groupInTurns(entries: readonly LegendEntryModelBase[]): Promise<Clusters> {
     let turnEnd = 0;
     for (const entry of entries) {
       if (performance.now() > turnEnd) {

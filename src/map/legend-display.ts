@@ -102,12 +102,15 @@ export class LegendDisplay<L> {
   }
 
   private follow(clusters: readonly CrsAwareCluster[]): void {
-    const former = this.clusters;
+    const gone = new Set(this.clusters);
+    for (const cluster of clusters) gone.delete(cluster);
     this.clusters = clusters;
-    const gone = former.filter((cluster) => !clusters.includes(cluster));
     for (const cluster of gone) this.retire(cluster);
     for (const cluster of clusters) this.decide(cluster);
-    this.orderLayers();
+    clusters.forEach((cluster, position) => {
+      const state = this.states.get(cluster);
+      if (state?.displayed) this.inputs.widget.setLayerPriority(state.layer, position);
+    });
   }
 
   private retire(cluster: CrsAwareCluster): void {
@@ -182,18 +185,11 @@ export class LegendDisplay<L> {
     if (state.displayed) {
       const listener = { onLoading: () => this.startLoading(ids), onLoad: () => this.endLoading(ids) };
       this.inputs.widget.addLayer(state.layer, listener);
+      this.inputs.widget.setLayerPriority(state.layer, this.clusters.indexOf(cluster));
     } else {
       this.endLoading(ids);
     }
     this.setState(cluster, state);
-    this.orderLayers();
-  }
-
-  private orderLayers(): void {
-    this.clusters.forEach((cluster, position) => {
-      const state = this.states.get(cluster);
-      if (state?.displayed) this.inputs.widget.setLayerPriority(state.layer, position);
-    });
   }
 
   private setState(cluster: CrsAwareCluster, state: ClusterDisplayState<L>): void {

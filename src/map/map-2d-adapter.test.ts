@@ -92,6 +92,15 @@ describe('a workspace that is opened', () => {
     await vi.waitFor(() => expect(map.widget.getLayers()).toEqual([]));
   });
 
+  it('does not wait for the service of a layer that is off', async () => {
+    const map = await createMap({ entries: [base, { id: 'silent', visible: false }] });
+    map.detector.getServiceMetadata.mockReturnValue(new Promise(() => {}));
+    const opened = vi.fn();
+    map.open().then(opened);
+    await vi.waitFor(() => expect(opened).toHaveBeenCalled());
+    expect(map.widget.getLayers()).toEqual(['base']);
+  });
+
   it('shows a map that comes later, too', async () => {
     const { camera, legend, getCamera, ...map } = await openMap();
     const later = await createMap({ entries: world });
@@ -163,7 +172,7 @@ describe('an edit of the legend', () => {
     slow.resolve();
     await opening;
     expect(addLayer).not.toHaveBeenCalled();
-    expect(map.adapter.getNoDisplayReason(hidden)).toBe('cluster-not-visible');
+    await vi.waitFor(() => expect(map.adapter.getNoDisplayReason(hidden)).toBe('cluster-not-visible'));
     expect(map.adapter.isLegendEntryLoading(hidden)).toBe(false);
   });
 
@@ -208,7 +217,7 @@ describe('a legend entry', () => {
       return {};
     });
     await map.open();
-    expect(await reasonOf(map, 'entry')).toBe(reason);
+    await vi.waitFor(async () => expect(await reasonOf(map, 'entry')).toBe(reason));
     expect(map.widget.getLayers().join().includes('entry')).toBe(reason === undefined);
     expect(map.widget.getLayers().join()).toContain('land');
   });

@@ -159,12 +159,19 @@ export class MapRenderer<L> {
     const update = Symbol('update');
     this.lastUpdate = update;
     const entries = await activeLegendHandle.getFlattenedLegendEntries();
+    const isCurrent = (): boolean => this.lastUpdate === update && !lifetime.hasEnded;
     let shown: Promise<void> | undefined;
+    const show = async (isWhole: boolean): Promise<void> => {
+      const lists = legendClusterer.calculateClusters(entries, display.getClusters(), isWhole);
+      for await (const clusters of lists) {
+        if (!isCurrent()) return;
+        shown = display.setClusters(clusters);
+      }
+    };
     display.retryFailures();
-    for await (const clusters of legendClusterer.calculateClusters(entries, display.getClusters())) {
-      if (this.lastUpdate !== update || lifetime.hasEnded) return;
-      shown = display.setClusters(clusters);
-    }
+    await show(false);
+    // Nobody waits for layers that are switched off, nor for their services.
+    if (isCurrent()) show(true).catch(logFailure(logger, 'Looking at the layers that are switched off'));
     await shown;
   }
 

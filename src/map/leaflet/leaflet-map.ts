@@ -65,8 +65,6 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     this.mapLifetime = lifetime.child();
     this.isZooming = false;
     this.lastOwnMove = performance.now();
-    // Reads the element's size, for which the page would be laid out once more after the widget has changed it.
-    ElementResizeWatcher(container, () => this.fitContainer(), resizeWait, this.mapLifetime);
     const map = L.map(container, {
       ...options,
       attributionControl: false,
@@ -222,6 +220,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
       passive: true,
     });
     this.followPointer(map, lifetime);
+    ElementResizeWatcher(container, () => this.fitContainer(map), resizeWait, lifetime);
   }
 
   private followPointer(map: L.Map, lifetime: Lifetime): void {
@@ -241,8 +240,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     });
   }
 
-  private fitContainer(): void {
-    const { map } = this;
+  private fitContainer(map: L.Map): void {
     const { clientWidth, clientHeight } = this.inputs.container;
     // Hidden for a while, the map stays where it is.
     if (clientWidth === 0 || clientHeight === 0) return;
