@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { demoAccount, inspectorAccount } from '../demo/configuration-service';
 import type { Fault } from '../demo/controls';
 import { type Demo, startDemo } from '../demo/server';
+import { sampleConfiguration } from '../src/model/sample';
 import { pageFolder } from '../tools/build';
 import { chromiumPath } from '../tools/chromium';
 
@@ -103,6 +104,13 @@ it('a new user comes from the agreement to a map that can be seen', async ({ use
   await user.openMap();
   const view = { sea: expect.closeTo(0.28, 1), land: expect.closeTo(0.53, 1) };
   await expect.poll(() => user.lookAtMap(), { timeout: 10_000 }).toEqual(view);
+});
+
+it('a configuration that uses all there is opens, also where the services are missing', async ({ user }) => {
+  const configuration = { ...sampleConfiguration(user.demo.address), startingWorkspaceId: 'harbour' };
+  await user.page.route('**/configuration', (route) => route.fulfill({ json: configuration }));
+  await user.openMap();
+  await user.page.locator('.leaflet-tile-loaded').first().waitFor();
 });
 
 it('a remembered user needs only the password, also without a network', async ({ user }) => {

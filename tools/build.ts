@@ -45,13 +45,17 @@ const databaseWorker: InlineConfig = {
 
 /** Writes the deployable folder: the page, its scripts and sheet, and the files that a deployment may replace. */
 export async function buildPage(): Promise<void> {
-  const app = configOf({
-    entry: 'src/app/main.ts',
-    name: 'app',
-    formats: ['iife'],
-    fileName: () => 'app.js',
-    cssFileName: 'resources/style/main',
-  });
+  const app = configOf(
+    {
+      entry: 'src/app/main.ts',
+      name: 'app',
+      formats: ['iife'],
+      fileName: () => 'app.js',
+      cssFileName: 'resources/style/main',
+    },
+    // Phones start sooner when the browser compiles the script as a whole, beside the page, not piece by piece.
+    { rolldownOptions: { output: { postBanner: '//# allFunctionsCalledOnLoad' } } },
+  );
   // The page's own files are copied first, so that what is built stands.
   await build({ ...app, publicDir: 'public', build: { ...app.build, emptyOutDir: true } });
   await build(

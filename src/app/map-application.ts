@@ -17,6 +17,7 @@ import { pageElement } from '../view/page-element';
 import { createWorkspace } from '../workspace';
 import { type Edition, edition } from './edition';
 import { createMapEvents } from './map-events';
+import { unreadCategories } from './unread-categories';
 
 const logger = getLogger('mapApplication');
 
@@ -36,6 +37,10 @@ export async function createMapApplication(
   let services: Services;
   const models = createModels({
     ...extensions,
+    extendedModelMangerConfigProperties: {
+      ...unreadCategories,
+      ...extensions.extendedModelMangerConfigProperties,
+    },
     assetsProvider: [() => document, () => startParts.developmentConfiguration],
     backendClient: (code) => services.backendConnectionManager.getCrsRecord(code),
   });

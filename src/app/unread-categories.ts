@@ -1,0 +1,14 @@
+import type { PlainObject } from '../kernel/checks';
+import type { ModelFactories } from '../kernel/model-manager';
+
+/** Documents may use what this edition does not offer: such records are carried along, so that the map opens. */
+const carriedRecord = {
+  create: (asset: object) => ({
+    getId: () => (asset as PlainObject).id,
+    toAsset: async () => asset,
+  }),
+};
+
+export const unreadCategories: ModelFactories = Object.fromEntries(
+  ['search', 'searchable', 'process', 'filter', 'operand'].map((category) => [category, carriedRecord]),
+);
