@@ -1,4 +1,5 @@
 import type { CrsBase } from '../geo';
+import { isAbsent } from '../kernel/checks';
 import { isEqual } from '../kernel/objects';
 import { equalScaleRanges, type LegendEntryModelBase } from '../model/legends';
 import type { Bounds, ClusterProperties, ServiceRecord } from './cluster-properties';
@@ -81,7 +82,8 @@ function areServicesEqual(a: ServiceRecord, b: ServiceRecord): boolean {
   const { id, ...own } = a;
   const { id: otherId, ...others } = b;
   if (isEqual(own, others)) return true;
-  if (id === otherId) throw new Error('SystemException: services are different but have the same ID');
+  if (!isAbsent(id) && id === otherId)
+    throw new Error('SystemException: services are different but have the same ID');
   return false;
 }
 

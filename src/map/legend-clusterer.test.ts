@@ -68,6 +68,26 @@ it.each<[a: Partial<LayerSketch>, b: Partial<LayerSketch>, together: boolean]>([
   expect(idsOf(clusters)).toEqual(together ? ['ab'] : ['a', 'b']);
 });
 
+it('does not take services without an id for one', async () => {
+  const assets = ['a', 'b'].map((id) => {
+    const asset = legendEntryAsset({ id, service: `wms-${id}` });
+    delete (asset.dataset as { sources: { service: PlainObject }[] }).sources[0]!.service.id;
+    return asset;
+  });
+  const entries = await Promise.all(assets.map((asset) => modelManager.getModel('legendEntry', asset)));
+  const { clusterer, detector } = createClusterer();
+  detector.getServiceMetadata.mockResolvedValueOnce({ error: 'down' });
+  const clusters = await group(clusterer, entries as LegendEntryModelBase[]);
+  expect(clusters.map(({ error }) => error)).toEqual([true, false]);
+});
+
+it('shows the others when a layer cannot be read', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const entries = await getEntries({ id: 'a' }, { id: 'b', dataset: { sources: [] } }, { id: 'c' });
+  expect(idsOf(await group(createClusterer().clusterer, entries))).toEqual(['a', 'c']);
+  expect(log).toHaveBeenCalledWith(expect.anything(), 'The layer b cannot be read', expect.anything());
+});
+
 it('refuses two services that share an id', async () => {
   const [first, second] = ['a', 'b'].map((id) => legendEntryAsset({ id }));
   const { service } = (second!.dataset as { sources: { service: PlainObject }[] }).sources[0]!;

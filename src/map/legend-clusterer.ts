@@ -3,7 +3,7 @@ import { isAbsent, type PlainObject } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import { PromiseMemo } from '../kernel/memoizator';
 import type { ModelProvider } from '../kernel/model-manager';
-import { nextTask } from '../kernel/promises';
+import { keepPending, nextTask } from '../kernel/promises';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ServiceModel } from '../model/services';
 import type { CapabilitiesDetectorBase } from '../services';
@@ -56,6 +56,9 @@ const knownCrsSupport: Readonly<Record<string, (crs: CrsBase) => boolean>> = {
 /** Services that publish nothing about themselves. */
 const silentServices = ['osmService', 'bingMapsService', 'kvsService', 'herePlacesService'];
 
+/** Services that stand inline may have no id. */
+const keyOfService = (service: ServiceRecord): string => service.id ?? JSON.stringify(service);
+
 /** What tells the layers of one service apart. */
 const keyOfLayer = (fsdAsset: PlainObject): string =>
   JSON.stringify(fsdAsset, (key, value) =>
@@ -67,8 +70,8 @@ const keyOfLayer = (fsdAsset: PlainObject): string =>
  * holds as long as the clusterer lasts.
  */
 export class LegendClusterer {
-  private readonly detections = new PromiseMemo<string | undefined, Detection>();
-  private readonly failingServices = new PromiseMemo<string | undefined, boolean>();
+  private readonly detections = new PromiseMemo<string, Detection>();
+  private readonly failingServices = new PromiseMemo<string, boolean>();
   private readonly crsSupport = new PromiseMemo<string, boolean>();
 
   constructor(
@@ -98,6 +101,8 @@ export class LegendClusterer {
         known[index] = clusters;
         waiting.delete(arrival);
       });
+      // Whoever asked may have turned to a newer legend by then.
+      keepPending(arrival);
       waiting.add(arrival);
     });
     // What is on the map already should stay there, not go and come back.
@@ -148,7 +153,8 @@ export class LegendClusterer {
         await nextTask();
         turnEnd = performance.now() + longestTurn;
       }
-      await this.inputs.clusterPropertiesFactory.create(entry);
+      // What cannot be read is told below.
+      await this.inputs.clusterPropertiesFactory.create(entry).catch(() => {});
     }
     const runs = await this.findRuns(entries);
     return (await Promise.all(runs.map(this.group))).flat();
@@ -156,16 +162,32 @@ export class LegendClusterer {
 
   /** Entries that can share a layer as far as the configuration tells. */
   private async findRuns(entries: readonly LegendEntryModelBase[]): Promise<Member[][]> {
-    const properties = await Promise.all(entries.map(this.inputs.clusterPropertiesFactory.create));
-    const runs: Member[][] = [];
+    const properties = await Promise.all(entries.map(this.readProperties));
+    const runs: Member[][] = [[]];
     entries.forEach((entry, index) => {
-      const member = { entry, properties: properties[index]! };
-      const run = runs.at(-1);
-      if (run !== undefined && sharesLayer(run[0]!.properties, member.properties)) run.push(member);
-      else runs.push([member]);
+      const own = properties[index];
+      if (own === undefined) {
+        runs.push([]);
+        return;
+      }
+      const run = runs.at(-1)!;
+      if (run.length === 0 || sharesLayer(run[0]!.properties, own)) run.push({ entry, properties: own });
+      else runs.push([{ entry, properties: own }]);
     });
-    return runs;
+    return runs.filter((run) => run.length > 0);
   }
+
+  /** Nothing for a layer that cannot be read, say because its dataset is missing: the map shows the others. */
+  private readonly readProperties = async (
+    entry: LegendEntryModelBase,
+  ): Promise<ClusterProperties | undefined> => {
+    try {
+      return await this.inputs.clusterPropertiesFactory.create(entry);
+    } catch (error) {
+      logger.error(`The layer ${entry.getId()} cannot be read`, error);
+      return undefined;
+    }
+  };
 
   /** One cluster, unless the service cannot draw all of the layers in this coordinate system. */
   private readonly group = async (run: readonly Member[]): Promise<Clusters> => {
@@ -187,7 +209,7 @@ export class LegendClusterer {
   /** Asked once: a service that was found failing counts as failing from then on. */
   private async isFailing(service: ServiceRecord): Promise<boolean> {
     if (silentServices.includes(service.type)) return false;
-    return this.failingServices.get(service.id, async () => {
+    return this.failingServices.get(keyOfService(service), async () => {
       const error = await this.findServiceError(service);
       if (isAbsent(error)) return false;
       logger.warn(`The service ${service.id} does not work`, error);
@@ -212,7 +234,7 @@ export class LegendClusterer {
     const isSupported = knownCrsSupport[serviceAsset.type];
     if (isSupported !== undefined) return isSupported(this.crs);
     try {
-      return await this.crsSupport.get(`${serviceAsset.id} ${keyOfLayer(fsdAsset)}`, async () => {
+      return await this.crsSupport.get(`${keyOfService(serviceAsset)} ${keyOfLayer(fsdAsset)}`, async () => {
         const { detector, model } = await this.detect(serviceAsset);
         return detector.verifyIfLayerSupportsCrs(model, fsdAsset, this.crs);
       });
@@ -223,7 +245,7 @@ export class LegendClusterer {
   }
 
   private detect(service: ServiceRecord): Promise<Detection> {
-    return this.detections.get(service.id, async () => {
+    return this.detections.get(keyOfService(service), async () => {
       const model = (await this.inputs.modelManager.getModel('service', service)) as ServiceModel;
       return { detector: this.inputs.capabilitiesDetectorFactory.create(service), model };
     });

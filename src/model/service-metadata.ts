@@ -10,7 +10,6 @@ import {
   byType,
   field,
   id,
-  type KindModel,
   recordKind,
   reference,
   references,
@@ -47,7 +46,6 @@ export const EndpointMetadata = recordKind(
   { checks },
   { id, providesAccessControlHeaders: field<boolean>(), connectionId: field<string>() },
 );
-export type EndpointMetadataModel = KindModel<typeof EndpointMetadata>;
 
 /** A feature type as a WFS describes it; the schema of its attributes is another matter. */
 export const WfsFeatureTypeMetadata = recordKind(

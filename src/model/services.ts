@@ -441,6 +441,5 @@ export interface ServiceModel extends Serialisable {
 export type WmsServiceModel = KindModel<typeof WmsService>;
 export type WfsServiceModel = KindModel<typeof WfsService>;
 export type WmtsServiceModel = KindModel<typeof WmtsService>;
-export type OsmServiceModel = KindModel<typeof OsmService>;
 export type QaptServiceModel = KindModel<typeof QaptService>;
 export type DbServiceModel = KindModel<typeof DbService>;

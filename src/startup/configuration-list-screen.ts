@@ -30,8 +30,8 @@ export class ConfigurationListViewModel extends StartUpScreenViewModel<Configura
 
   readonly selectConfiguration = (entry: ConfigurationListEntryModel): void => {
     this.errorOccurs(false);
-    this._announce('select-configuration', entry);
+    this.announce('select-configuration', entry);
   };
 
-  readonly goBack = (): void => this._announce('back', undefined);
+  readonly goBack = (): void => void this.announce('back', undefined);
 }

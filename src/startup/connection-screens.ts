@@ -33,7 +33,7 @@ export class ChangeConfigurationViewModel extends CoveringViewModel<{ back: unde
     this.isBackButtonVisible(isBackButtonVisible);
   };
 
-  readonly goBack = (): void => this._announce('back', undefined);
+  readonly goBack = (): void => void this.announce('back', undefined);
 }
 
 const loaderTemplate = `

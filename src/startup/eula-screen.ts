@@ -51,8 +51,8 @@ export class EulaViewModel extends WebgisBindingPlugin<EulaEvents> {
 
   readonly show = (): void => this.isVisible(true);
   readonly hide = (): void => this.isVisible(false);
-  readonly acceptEula = (): void => this._announce('on-eula-accepted', undefined);
-  readonly rejectEula = (): void => this._announce('on-eula-rejected', undefined);
+  readonly acceptEula = (): void => void this.announce('on-eula-accepted', undefined);
+  readonly rejectEula = (): void => void this.announce('on-eula-rejected', undefined);
 
   override addTemplateToElement(template: string, element: Element): void {
     super.addTemplateToElement(template, element);

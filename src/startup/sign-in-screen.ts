@@ -86,12 +86,12 @@ export class SignInScreenViewModel extends StartUpScreenViewModel<SignInScreenEv
     this.errorOccurs(false);
     this.hasFocusUsername(false);
     this.hasFocusPassword(false);
-    this._announce('authenticate', {
+    this.announce('authenticate', {
       userInfoModel: new SimpleUserInfoModel(this.username(), this.serviceUri),
       password: this.password(),
       shouldBePersisted: this.rememberMe(),
     });
   };
 
-  readonly changeConfigurationUrl = (): void => this._announce('changeConfigurationUrl', undefined);
+  readonly changeConfigurationUrl = (): void => void this.announce('changeConfigurationUrl', undefined);
 }

@@ -59,12 +59,12 @@ export class StartScreenViewModel extends StartUpScreenViewModel<StartScreenEven
     this.hasFocus(false);
     this.errorOccurs(false);
     const serviceUri = toServiceUri(this.url());
-    this._announce('loadRemoteConfiguration', new SimpleUserInfoModel(undefined, serviceUri));
+    this.announce('loadRemoteConfiguration', new SimpleUserInfoModel(undefined, serviceUri));
   };
 
   readonly loadDemoConfiguration = (): void => {
     this.errorOccurs(false);
-    this._announce('loadDemoConfiguration', undefined);
+    this.announce('loadDemoConfiguration', undefined);
   };
 }
 

@@ -5,20 +5,21 @@ import {
   InvalidArgument,
   isAbsent,
 } from '../kernel/checks';
-import { EventSourceMixin } from '../kernel/events';
-import { getLogger, logFailure } from '../kernel/logging';
+import { AnnouncingSource } from '../kernel/events';
 import { ko, observableWithDefault } from './kit';
 import { parseTemplate } from './markup';
 import type { View } from './plugins';
 
-const logger = getLogger('WebgisBindingPlugin');
-
 /** The base of every view model that owns a template. Its events tell what the user did. */
 export class WebgisBindingPlugin<
   Events extends object = Record<never, never>,
-> extends EventSourceMixin<Events> {
+> extends AnnouncingSource<Events> {
   /** The elements that the last insertion moved to other places of the page, by name. */
   private __scriptTemplateHandles: ReadonlyMap<string, Element> = new Map();
+
+  constructor() {
+    super('WebgisBindingPlugin');
+  }
 
   /**
    * Appends the template to the element. Scripts with the attribute "data-add-to" hold parts for other places: the
@@ -40,11 +41,6 @@ export class WebgisBindingPlugin<
 
   protected _getElementByTemplateName(name: string): Element | undefined {
     return this.__scriptTemplateHandles.get(name);
-  }
-
-  /** Emits what the user did. Nobody awaits the handlers, so a failure of theirs is logged. */
-  protected _announce<E extends keyof Events & string>(event: E, payload: Events[E]): void {
-    this._emit(event, payload).catch(logFailure(logger, `Handling "${event}"`));
   }
 }
 
@@ -116,5 +112,5 @@ export class SimpleButtonViewModel extends WebgisBindingPlugin<{ clicked: undefi
 
   readonly show = (): void => this.isVisible(true);
   readonly hide = (): void => this.isVisible(false);
-  readonly onClick = (): void => this._announce('clicked', undefined);
+  readonly onClick = (): void => void this.announce('clicked', undefined);
 }

@@ -5,6 +5,7 @@ import {
   checkIfIsNonEmptyString,
   checkIfIsObjectWithMethods,
   checkIfObjectHasPropertiesThat,
+  checkThat,
   InvalidArgument,
   isAbsent,
   isFunction,
@@ -69,10 +70,6 @@ const kinds: Readonly<Record<CoordsType, readonly [name: string, rule: Rule]>> =
     ),
   ],
 };
-
-function checkThat(holds: boolean, rule: string): asserts holds {
-  if (!holds) throw new InvalidArgument(rule);
-}
 
 function checkGeometry(geometry: GeoJson.Geometry | null): void {
   if (geometry === null) return;
