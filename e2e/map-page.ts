@@ -1,11 +1,19 @@
-import { EventDispatcher } from '../src/kernel/events';
+import { createData } from '../src/data';
+import { createBrowserBridge } from '../src/device/browser/browser-bridge';
+import { announceDeviceEvents } from '../src/device/browser/page-events';
+import { createPlatform } from '../src/device/platform';
 import { Lifetime } from '../src/kernel/lifetime';
+import { createMapGestures } from '../src/map';
 import { createMapAdapter } from '../src/map/leaflet';
 import { createModels } from '../src/model/models';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { createServices } from '../src/services';
 import { createWorkspace } from '../src/workspace/compose';
 
+const bridge = createBrowserBridge(new URL('bridge.js', location.href).href);
+const devicePlatform = createPlatform({ lifetime: new Lifetime(), bridge }).ready;
+announceDeviceEvents(document, window);
+bridge.splashscreen.hide();
 const noSearch = { create: () => ({}) };
 
 /** Opens the starting workspace of a configuration on a map, with nothing else around it. */
@@ -20,12 +28,23 @@ export async function openMap(document: ConfigurationDocument, container: HTMLEl
     backendRestClient: () => Promise.reject(new Error('There is no backend')),
   });
   const workspace = createWorkspace({ models, services, activeSearchHandleMain: { loadModel: () => {} } });
-  const eventDispatcher = new EventDispatcher();
-  const inputs = { ...models, ...services, ...workspace, container, eventDispatcher, lifetime };
+  const platform = await devicePlatform;
+  const data = createData({ models, services, workspace, platform, lifetime });
+  const gestures = createMapGestures();
+  const network = platform.networkConnectionStatusEmitter;
+  const inputs = { models, services, workspace, data, gestures, network, container, lifetime };
   const { mapadapter, widget } = await createMapAdapter(inputs);
   workspace.webgisApplication.run();
   await workspace.webgisApplication.getReadyPromise();
-  return { ...models, ...workspace, mapadapter, widget, eventDispatcher, lifetime };
+  return {
+    ...models,
+    ...workspace,
+    mapadapter,
+    widget,
+    data,
+    eventDispatcher: gestures.extendedMapEventDispatcher,
+    lifetime,
+  };
 }
 
 export type OpenMap = Awaited<ReturnType<typeof openMap>>;

@@ -135,7 +135,7 @@ describe('a finger on the map', () => {
       shownMap.activeCameraPositionHandleMain.on('cameraPositionChanged', (_event, { context }) =>
         events.push(context === shownMap.mapadapter ? 'moved by hand' : 'moved'),
       );
-      for (const type of ['tap', 'hold']) {
+      for (const type of ['tap', 'hold'] as const) {
         shownMap.eventDispatcher.addEventListener(type, () => void events.push(type));
       }
     });

@@ -1,4 +1,4 @@
-import { SCHEMA_V10 } from '../../src/kernel/schema-versions';
+import { SCHEMA_V10 } from '../../src/model/document/schema-versions';
 import { crses } from '../../src/model/sample/maps';
 import type { ConfigurationDocument } from '../../src/model/schema';
 import { baseMap, type Layer, rootLayer } from '../map/layers';

@@ -1,8 +1,8 @@
-import type { ModeControllerMap } from '../interaction/modes';
-import type { AssetsDescription } from '../kernel/assets-description';
-import type { EventDispatcher, EventListener } from '../kernel/events';
+import type { ModeControllerMap } from '../interaction/modes/modes';
 import type { FactoryPattern } from '../kernel/factories';
-import type { ModelFactories } from '../kernel/model-manager';
+import type { GestureDispatcher, GestureListener } from '../map';
+import type { AssetsDescription } from '../model/document/assets-description';
+import type { ModelFactories } from '../model/document/model-manager';
 import type { View } from '../view/plugins';
 
 /** What an edition adds to the map application. This one adds nothing. */
@@ -13,12 +13,12 @@ export interface Edition {
   readonly extendedAssetsDescription: AssetsDescription;
   readonly extendedModelMangerConfigProperties: ModelFactories;
   readonly extendedServiceFactoryPatterns: readonly FactoryPattern[];
-  /** What a tap and a long press mean for features and for the map, unless a listener of the group claims them. */
-  readonly tapEventListener: EventListener;
-  readonly holdEventListener: EventListener;
+  /** What a tap and a long press mean for features and for the map, given what they mean to the controls. */
+  readonly tapEventListener: (primaryTapEventListener: GestureListener) => GestureListener;
+  readonly holdEventListener: (primaryHoldEventListener: GestureListener) => GestureListener;
   /** Hear the bare map's events whatever the mode; given the dispatcher of the group "map". */
-  readonly getMapEventDispatcherExtendedTapListener: (map: EventDispatcher) => EventListener | undefined;
-  readonly getMapEventDispatcherExtendedHoldListener: (map: EventDispatcher) => EventListener | undefined;
+  readonly getMapEventDispatcherExtendedTapListener: (map: GestureDispatcher) => GestureListener | undefined;
+  readonly getMapEventDispatcherExtendedHoldListener: (map: GestureDispatcher) => GestureListener | undefined;
 }
 
 export const edition: Edition = {
@@ -28,8 +28,8 @@ export const edition: Edition = {
   extendedAssetsDescription: {},
   extendedModelMangerConfigProperties: {},
   extendedServiceFactoryPatterns: [],
-  tapEventListener: () => undefined,
-  holdEventListener: () => undefined,
+  tapEventListener: (primary) => primary,
+  holdEventListener: (primary) => primary,
   getMapEventDispatcherExtendedTapListener: () => undefined,
   getMapEventDispatcherExtendedHoldListener: () => undefined,
 };

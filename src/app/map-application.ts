@@ -1,22 +1,21 @@
 import { fromEvent } from 'rxjs';
 import { createUserApi } from '../api/user';
 import { Version } from '../api/version';
-import { createAttributions } from '../controls/attributions';
-import { createSideBar } from '../controls/side-bar';
-import { createBackButtonExit } from '../interaction/back-button-exit';
-import { connectModes, createModes } from '../interaction/map-modes';
+import { createData } from '../data';
+import { connectModes, createModes } from '../interaction/modes/map-modes';
 import type { PlainObject } from '../kernel/checks';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
-import { MapModeDetector, SwitchingMapAdapter } from '../map';
-import { createMapAdapter } from '../map/leaflet';
+import { createMapGestures, MapModeDetector, SwitchingMapAdapter } from '../map';
+import { createMapAdapter, map2dTranslators } from '../map/leaflet';
 import { createModels } from '../model/models';
 import { createServices, type Services } from '../services';
 import { type ApplicationContext, logStep, type StartParts } from '../startup';
 import { pageElement } from '../view/page-element';
 import { createWorkspace } from '../workspace';
-import { type Edition, edition } from './edition';
-import { createMapEvents } from './map-events';
+import { createControls } from './controls';
+import { type Edition, edition as thisEdition } from './edition';
+import { connectGestures } from './map-events';
 import { unreadCategories } from './unread-categories';
 
 const logger = getLogger('mapApplication');
@@ -27,73 +26,55 @@ const logger = getLogger('mapApplication');
  */
 export async function createMapApplication(
   document: PlainObject,
-  startParts: StartParts,
+  shell: StartParts,
   lifetime: Lifetime,
-  extensions: Edition = edition,
+  edition: Edition = thisEdition,
 ): Promise<ApplicationContext<Version>> {
-  const { platform, restClient, dialogController, i18nAppControlsTranslator } = startParts;
+  const { platform } = shell;
 
-  // Coordinate systems may come from the backend, which is found through the document's own models.
-  let services: Services;
   const models = createModels({
-    ...extensions,
+    assetsProvider: [() => document, () => shell.developmentConfiguration],
+    // Coordinate systems may come from the backend, which is found through the document's own models.
+    backendClient: (code) => services.backendConnectionManager.getCrsRecord(code),
+    extendedAssetsDescription: edition.extendedAssetsDescription,
+    extendedServiceFactoryPatterns: edition.extendedServiceFactoryPatterns,
     extendedModelMangerConfigProperties: {
       ...unreadCategories,
-      ...extensions.extendedModelMangerConfigProperties,
+      ...edition.extendedModelMangerConfigProperties,
     },
-    assetsProvider: [() => document, () => startParts.developmentConfiguration],
-    backendClient: (code) => services.backendConnectionManager.getCrsRecord(code),
   });
-  const { modelManager } = models;
-  await logStep(logger, 'Reading the configuration', () => modelManager.validateConfig());
-  services = createServices({ ...extensions, models, backendRestClient: restClient });
+  await logStep(logger, 'Reading the configuration', () => models.modelManager.validateConfig());
 
+  const services: Services = createServices({
+    models,
+    backendRestClient: shell.jsonRestClient,
+    extendedFormatTranslatorRepositoryPatterns: map2dTranslators,
+  });
   const workspace = createWorkspace({ models, services, activeSearchHandleMain: { loadModel: () => {} } });
-  const { activeLegendHandleMain, attributionsProvider, webgisApplication } = workspace;
-  const modes = await logStep(logger, 'Loading the start mode', () => createModes({ modelManager }));
+  const data = createData({ models, services, workspace, platform, lifetime });
+  const modes = await logStep(logger, 'Loading the start mode', () => createModes(models));
 
-  const { extendedMapEventDispatcher } = createMapEvents(extensions, modes.activeMapSubmodeHandle, lifetime);
-  const switchingMapAdapter = new SwitchingMapAdapter(
-    modelManager,
-    new MapModeDetector(platform.platformProvider),
-    {
-      '2D': () =>
-        createMapAdapter({
-          ...extensions,
-          ...models,
-          ...services,
-          ...workspace,
-          container: pageElement('map'),
-          eventDispatcher: extendedMapEventDispatcher,
-          lifetime,
-        }),
-    },
-  );
-  await logStep(logger, 'Building the map', () => switchingMapAdapter.initMapAdapter());
+  const gestures = createMapGestures();
+  const network = platform.networkConnectionStatusEmitter;
+  const container = pageElement('map');
+  const map = new SwitchingMapAdapter(models.modelManager, new MapModeDetector(platform.platformProvider), {
+    '2D': () =>
+      createMapAdapter({ models, services, workspace, data, gestures, network, container, lifetime }),
+  });
+  await logStep(logger, 'Building the map', async () => {
+    await map.initMapAdapter();
+    await map.getContext();
+  });
 
-  createAttributions({
-    activeLegendHandle: activeLegendHandleMain,
-    attributionsProvider,
-    switchingMapAdapter,
-    lifetime,
-  });
-  const sideBar = createSideBar({
-    mapModeController: modes.mapModeController,
-    sideBarPlugins: [...startParts.startSideBarPlugins, ...extensions.extendedSideBarPlugins],
-    lifetime,
-  });
   const backButtonEventStream = fromEvent(globalThis.document, 'backbutton');
-  connectModes({ ...extensions, modes, sideBar, backButtonEventStream, lifetime });
-  createBackButtonExit({
-    ...modes,
-    backButtonEventStream,
-    appExitHandler: platform.appExitHandler,
-    i18nAppControlsTranslator,
-    dialogController,
-    lifetime,
-  });
+  const rooms = { shell, models, services, workspace, data, map, modes, backButtonEventStream, lifetime };
+  const controls = await logStep(logger, 'Building the controls', () =>
+    createControls(rooms, shell.startSideBarPlugins, edition),
+  );
+  connectModes({ modes, controls, backButtonEventStream, lifetime });
+  connectGestures({ gestures, controls, modes, edition, lifetime });
 
-  const apiModules = { user: createUserApi(startParts) };
+  const apiModules = { user: createUserApi(shell) };
   const version = new Version({ appInfo: { version: '16.1.0' }, apiModules });
-  return { webgisApplication, jzt: { version } };
+  return { webgisApplication: workspace.webgisApplication, jzt: { version } };
 }

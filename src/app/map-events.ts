@@ -1,50 +1,45 @@
-import { ModeFilter } from '../interaction/mode-streams';
-import type { ModeHandle } from '../interaction/modes';
-import {
-  EventDispatcher,
-  EventDispatcherManager,
-  type EventListener,
-  MergeEventListener,
-} from '../kernel/events';
+import type { Control } from '../interaction/control';
+import type { Modes } from '../interaction/modes/map-modes';
+import { ModeFilter } from '../interaction/modes/mode-streams';
+import { MergeEventListener } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
+import type { GestureListener, MapGestures } from '../map';
 import type { Edition } from './edition';
 
-type EventEdition = Pick<
-  Edition,
-  | 'tapEventListener'
-  | 'holdEventListener'
-  | 'getMapEventDispatcherExtendedTapListener'
-  | 'getMapEventDispatcherExtendedHoldListener'
->;
+interface GestureWiringInputs {
+  readonly gestures: MapGestures;
+  readonly controls: readonly Control[];
+  readonly modes: Modes;
+  readonly edition: Edition;
+  readonly lifetime: Lifetime;
+}
 
 /**
  * The ways of pointer events. Each layer's features have a group of their own; a tap on the bare map reaches the
  * group "map", but only while taps ask for feature information.
  */
-export function createMapEvents(
-  edition: EventEdition,
-  activeMapSubmodeHandle: ModeHandle,
-  lifetime: Lifetime,
-) {
-  const eventDispatcherManager = new EventDispatcherManager({ create: () => new EventDispatcher() });
+export function connectGestures({ gestures, controls, modes, edition, lifetime }: GestureWiringInputs): void {
+  const { eventDispatcherManager, extendedMapEventDispatcher } = gestures;
   eventDispatcherManager.setDefaultDispatcherMap({
-    '*': { tap: edition.tapEventListener, hold: edition.holdEventListener },
+    '*': {
+      tap: edition.tapEventListener(allOf(controls.map(({ tap }) => tap))),
+      hold: edition.holdEventListener(allOf(controls.map(({ hold }) => hold))),
+    },
   });
   const mapGroup = eventDispatcherManager.getDispatcherForGroup('map');
-
-  const extendedMapEventDispatcher = new EventDispatcher();
-  const setDefault = (type: string, ...listeners: (EventListener | undefined)[]) => {
-    const given = listeners.filter((listener) => listener !== undefined);
-    if (given.length > 0) {
-      extendedMapEventDispatcher.setDefaultEventListener(type, MergeEventListener(...given));
-    }
-  };
-  const forwardTap = (event: unknown) => mapGroup.fireEvent('tap', event);
-  setDefault(
+  const featureInfoModeFilter = ModeFilter(modes.activeMapSubmodeHandle, 'featureInfo', lifetime);
+  const forwardTap: GestureListener = (event) => mapGroup.fireEvent('tap', event);
+  extendedMapEventDispatcher.setDefaultEventListener(
     'tap',
-    ModeFilter(activeMapSubmodeHandle, 'featureInfo', lifetime)(forwardTap),
-    edition.getMapEventDispatcherExtendedTapListener(mapGroup),
+    allOf([featureInfoModeFilter(forwardTap), edition.getMapEventDispatcherExtendedTapListener(mapGroup)]),
   );
-  setDefault('hold', edition.getMapEventDispatcherExtendedHoldListener(mapGroup));
-  return { eventDispatcherManager, extendedMapEventDispatcher };
+  extendedMapEventDispatcher.setDefaultEventListener(
+    'hold',
+    allOf([edition.getMapEventDispatcherExtendedHoldListener(mapGroup)]),
+  );
+}
+
+function allOf(listeners: readonly (GestureListener | undefined)[]): GestureListener {
+  const given = listeners.filter((listener) => listener !== undefined);
+  return given.length > 0 ? MergeEventListener(...given) : () => undefined;
 }

@@ -1,5 +1,5 @@
 import type { PlainObject } from '../kernel/checks';
-import type { ModelFactories } from '../kernel/model-manager';
+import type { ModelFactories } from '../model/document/model-manager';
 
 /** Documents may use what this edition does not offer: such records are carried along, so that the map opens. */
 const carriedRecord = {

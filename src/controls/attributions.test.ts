@@ -35,9 +35,13 @@ beforeEach(() => {
   legend = new Legend();
   lifetime = new Lifetime();
   createAttributions({
-    activeLegendHandle: legend,
-    attributionsProvider: { getAttributions: async ({ credits }: PlainObject) => (credits as () => never)() },
-    switchingMapAdapter: {
+    workspace: {
+      activeLegendHandleMain: legend,
+      attributionsProvider: {
+        getAttributions: async ({ credits }: PlainObject) => (credits as () => never)(),
+      },
+    },
+    map: {
       getMapAdapter: async () => ({
         getAdapterAttribution: () => new StringValueAttributionModel('The map'),
       }),

@@ -12,10 +12,12 @@ import { pageElement } from '../view/page-element';
 import type { ActiveLegendHandle, AttributionModel, AttributionsProvider, LegendEvents } from '../workspace';
 
 export interface AttributionsInputs {
-  readonly activeLegendHandle: Listenable<LegendEvents> &
-    Pick<ActiveLegendHandle, 'getFlattenedLegendEntries'>;
-  readonly attributionsProvider: AttributionsProvider;
-  readonly switchingMapAdapter: {
+  readonly workspace: {
+    readonly activeLegendHandleMain: Listenable<LegendEvents> &
+      Pick<ActiveLegendHandle, 'getFlattenedLegendEntries'>;
+    readonly attributionsProvider: AttributionsProvider;
+  };
+  readonly map: {
     getMapAdapter(): Promise<{ getAdapterAttribution(): AttributionModel }>;
   };
   readonly lifetime: Lifetime;
@@ -42,9 +44,8 @@ const logger = getLogger('Attributions');
 
 /** Credits the map and the layers that are switched on, each credit once, and follows the legend. */
 export function createAttributions({
-  activeLegendHandle,
-  attributionsProvider,
-  switchingMapAdapter,
+  workspace: { activeLegendHandleMain: activeLegendHandle, attributionsProvider },
+  map,
   lifetime,
 }: AttributionsInputs): void {
   const credits = ko.observableArray<Credit>();
@@ -67,7 +68,7 @@ export function createAttributions({
   const readCredits = async (): Promise<Credit[]> => {
     const entries = await activeLegendHandle.getFlattenedLegendEntries();
     const ofLayers = await Promise.all(entries.map(creditsOf));
-    const ofMap = (await switchingMapAdapter.getMapAdapter()).getAdapterAttribution();
+    const ofMap = (await map.getMapAdapter()).getAdapterAttribution();
     const all = await Promise.all([ofMap, ...ofLayers.flat()].map((attribution) => attribution.toAsset()));
     return all.filter((credit, index) => all.findIndex((other) => isSame(credit, other)) === index);
   };

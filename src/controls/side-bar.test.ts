@@ -4,7 +4,7 @@ import { createSideBar } from './side-bar';
 import { createSideBarButton } from './side-bar-button';
 
 let lifetime: Lifetime;
-const setMode = vi.fn(async () => {});
+const onOpen = vi.fn();
 const onTap = vi.fn();
 
 beforeEach(() => {
@@ -30,7 +30,10 @@ const find = (selector: string) => document.querySelector<HTMLElement>(selector)
 const glyph = { getType: () => 'glyph' as const, getUnicode: () => '\uE913' };
 const create = () => {
   const button = createSideBarButton('Configurations', 'Current', glyph, onTap);
-  return { button, ...createSideBar({ mapModeController: { setMode }, sideBarPlugins: [button], lifetime }) };
+  const { sideBar, mapSubmodes, triggers } = createSideBar({ sideBarPlugins: [button] });
+  lifetime.subscribe(triggers.mapSubmodes.sideBar[0], onOpen);
+  const [sideBarCloseStream] = triggers.mapSubmodes.featureInfo;
+  return { button, sideBar, sideBarModeController: mapSubmodes.sideBar[0], sideBarCloseStream };
 };
 const swipe = (element: Element, distance: number) => {
   for (const [target, type, clientX] of [
@@ -54,11 +57,11 @@ it('asks for its mode and for the end of it, until its map application ends', ()
     swipe(find('#sidebarMask > .mask'), -60);
   };
   useEverything();
-  expect(setMode.mock.calls).toEqual([['sideBar'], ['sideBar']]);
+  expect(onOpen).toHaveBeenCalledTimes(2);
   expect(onClose).toHaveBeenCalledTimes(5);
   lifetime.end();
   useEverything();
-  expect(setMode).toHaveBeenCalledTimes(2);
+  expect(onOpen).toHaveBeenCalledTimes(2);
   expect(onClose).toHaveBeenCalledTimes(5);
 });
 

@@ -1,8 +1,7 @@
 import './side-bar.css';
 import { filter, fromEvent, merge, Observable } from 'rxjs';
-import { ModeController } from '../interaction/mode-controllers';
-import { ModeStreamOrchestrator } from '../interaction/mode-streams';
-import type { SubmodeController } from '../interaction/modes';
+import type { Control } from '../interaction/control';
+import { DomElementsModeController, ModeController } from '../interaction/modes/mode-controllers';
 import { checkIfIsArray } from '../kernel/checks';
 import { Lifetime } from '../kernel/lifetime';
 import { type Gesture, type GestureHandler, onGesture } from '../view/gestures';
@@ -66,14 +65,12 @@ export class SideBar extends WebgisBindingPlugin {
 }
 
 export interface SideBarInputs {
-  readonly mapModeController: Pick<SubmodeController, 'setMode'>;
   /** From top to bottom. */
   readonly sideBarPlugins: readonly View[];
-  readonly lifetime: Lifetime;
 }
 
-/** Puts the side bar into the page. Its mode opens it; whoever wires the modes lets `sideBarCloseStream` end that. */
-export function createSideBar({ mapModeController, sideBarPlugins, lifetime }: SideBarInputs) {
+/** Puts the side bar into the page, with the map's sub-mode that opens it. */
+export function createSideBar({ sideBarPlugins }: SideBarInputs) {
   const sideBarElement = pageElement('sidebar');
   const maskElement = pageElement('sidebarMask');
   const openButton = pageElement('sideBarButton');
@@ -86,11 +83,9 @@ export function createSideBar({ mapModeController, sideBarPlugins, lifetime }: S
   const mask = createMask();
   mask.render(maskElement);
 
-  ModeStreamOrchestrator(
-    mapModeController,
-    'sideBar',
-    [fromEvent(openButton, 'click'), fromGesture(pageElement('sideBarSwipeOverlay'), 'swiperight')],
-    lifetime,
+  const sideBarOpenStream = merge(
+    fromEvent(openButton, 'click'),
+    fromGesture(pageElement('sideBarSwipeOverlay'), 'swiperight'),
   );
   const sideBarCloseStream = merge(
     fromEvent(maskElement, 'click'),
@@ -103,7 +98,12 @@ export function createSideBar({ mapModeController, sideBarPlugins, lifetime }: S
       filter(({ relatedTarget }) => sideBar.isShown() && isOutside(sideBarElement, relatedTarget)),
     ),
   );
-  return { sideBar, sideBarModeController: new ModeController([sideBar, mask]), sideBarCloseStream };
+  const control = {
+    application: { map: [new DomElementsModeController([openButton])] },
+    mapSubmodes: { sideBar: [new ModeController([sideBar, mask])] },
+    triggers: { mapSubmodes: { sideBar: [sideBarOpenStream], featureInfo: [sideBarCloseStream] } },
+  } as const satisfies Control;
+  return { ...control, sideBar };
 }
 
 const isOutside = (element: Element, target: EventTarget | null): boolean =>

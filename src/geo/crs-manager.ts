@@ -1,4 +1,3 @@
-import type { AssetsRepository } from '../kernel/assets-repository';
 import {
   checkIfFactoryIsValid,
   checkIfIsArray,
@@ -13,6 +12,7 @@ import { type CrsBase, type CrsCreationInfo, type CrsDefinition, crsFactory } fr
 import {
   AssetsRepositoryCrsRetriever,
   BackendCrsRetriever,
+  type CrsAssets,
   type CrsProvider,
   ImageSpaceCRSRetriever,
   StaticFilesCrsRetriever,
@@ -108,7 +108,7 @@ export class CRSManager {
 }
 
 export interface CrsManagerInputs {
-  readonly assetsRepository: Pick<AssetsRepository, 'findAssets'>;
+  readonly assetsRepository: CrsAssets;
   /** Reads CRS files by their relative path. */
   readonly staticFilesClient?: ((path: string) => Promise<unknown>) | undefined;
   /** Reads the backend's record of a code. */

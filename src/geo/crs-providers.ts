@@ -1,4 +1,4 @@
-import type { AssetsRepository } from '../kernel/assets-repository';
+import type { PlainObject } from '../kernel/checks';
 import { isAbsent } from '../kernel/checks';
 import { pathSegment } from '../kernel/http';
 import { getLogger } from '../kernel/logging';
@@ -7,6 +7,11 @@ import type { CrsAsset, CrsCreationInfo, CrsDefinition, ImageSpaceInfo } from '.
 
 /** Answers what it knows of a coordinate system, or nothing. */
 export type CrsProvider = (definition: CrsDefinition) => Promise<CrsCreationInfo | undefined>;
+
+/** The records of the configuration document. */
+export interface CrsAssets {
+  findAssets(category: 'crs', predicate: (asset: PlainObject) => boolean): Promise<readonly object[]>;
+}
 
 const logger = getLogger('CrsProviders');
 
@@ -28,9 +33,7 @@ function rememberingProvider(find: (code: string) => Promise<CrsAsset | null | u
 }
 
 /** The configuration document's own records. */
-export const AssetsRepositoryCrsRetriever = (
-  assetsRepository: Pick<AssetsRepository, 'findAssets'>,
-): CrsProvider =>
+export const AssetsRepositoryCrsRetriever = (assetsRepository: CrsAssets): CrsProvider =>
   rememberingProvider(async (code) => {
     const assets = await assetsRepository.findAssets('crs', (asset) => asset.code === code);
     if (assets.length === 0) logger.debug(`Did not find CRS in AssetsRepository (code: ${code}).`);

@@ -10,6 +10,16 @@ export interface Listenable<Events extends object> {
   readonly _events?: Events;
 }
 
+/** An event dispatcher as its listeners see it. One that answers something truthy claims the event. */
+export interface Claimable<Events extends object> {
+  addEventListener<E extends keyof Events & string>(type: E, listener: (value: Events[E]) => unknown): void;
+  removeEventListener<E extends keyof Events & string>(
+    type: E,
+    listener: (value: Events[E]) => unknown,
+  ): void;
+  readonly _events?: Events;
+}
+
 export interface ActiveModelHandleLike<M> {
   loadModel(model: M): Promise<M | undefined>;
   unsetModel(): Promise<M | undefined>;

@@ -1,6 +1,6 @@
 import { Observable } from 'rxjs';
 import { checkThat, hasMethod, isFunction, isPlainObject } from './checks';
-import type { EventHandler, Listenable } from './contracts';
+import type { Claimable, EventHandler, Listenable } from './contracts';
 import { getLogger, type Logger, logFailure } from './logging';
 
 export type { EventHandler };
@@ -113,16 +113,23 @@ const isNonEmptyString = (value: unknown): boolean => typeof value === 'string' 
  * Routes typed events to listeners. A listener claims an event by answering something truthy; the type's default
  * listener runs only when nobody did. An asynchronous answer counts by what it is fulfilled with.
  */
-export class EventDispatcher {
+export class EventDispatcher<Events extends object = Record<string, unknown>> implements Claimable<Events> {
+  declare readonly _events?: Events;
   private readonly entries = new Map<string, ListenerEntry[]>();
 
-  readonly addEventListener = (type: string, listener: EventListener): void => {
+  readonly addEventListener = <E extends keyof Events & string>(
+    type: E,
+    listener: EventListener<Events[E]>,
+  ): void => {
     const entries = this.entriesFor(type, listener);
     checkThat(!isRegistered(entries, listener), 'The listener has been already registered');
     this.entries.set(type, [...entries, { listener, isDefault: false }]);
   };
 
-  readonly setDefaultEventListener = (type: string, listener: EventListener): void => {
+  readonly setDefaultEventListener = <E extends keyof Events & string>(
+    type: E,
+    listener: EventListener<Events[E]>,
+  ): void => {
     const entries = this.entriesFor(type, listener);
     checkThat(
       !isRegistered(entries, listener),
@@ -135,7 +142,10 @@ export class EventDispatcher {
     this.entries.set(type, [...entries, { listener, isDefault: true }]);
   };
 
-  readonly removeEventListener = (type: string, listener: EventListener): void => {
+  readonly removeEventListener = <E extends keyof Events & string>(
+    type: E,
+    listener: EventListener<Events[E]>,
+  ): void => {
     const entries = this.entriesFor(type, listener);
     checkThat(isRegistered(entries, listener), 'The listener has not been registered for the event type');
     const kept = entries.filter((entry) => entry.listener !== listener);
@@ -143,7 +153,10 @@ export class EventDispatcher {
     else this.entries.delete(type);
   };
 
-  readonly fireEvent = async (type: string, value: unknown): Promise<unknown> => {
+  readonly fireEvent = async <E extends keyof Events & string>(
+    type: E,
+    value: Events[E],
+  ): Promise<unknown> => {
     checkThat(isNonEmptyString(type), 'The type must be a string');
     checkThat(value !== undefined, 'The value is mandatory');
     const entries = this.entries.get(type) ?? [];
@@ -164,26 +177,28 @@ export class EventDispatcher {
 const isRegistered = (entries: readonly ListenerEntry[], listener: EventListener): boolean =>
   entries.some((entry) => entry.listener === listener);
 
-export type ListenerMap = Readonly<Record<string, EventListener>>;
+export type ListenerMap<Events extends object> = { readonly [E in keyof Events]?: EventListener<Events[E]> };
 
 /** One dispatcher for each group, with the group's default listeners, or those of "*", installed. */
-export class EventDispatcherManager {
-  private readonly dispatchers = new Map<string, EventDispatcher>();
-  private defaultEntry: ListenerMap = {};
+export class EventDispatcherManager<Events extends object = Record<string, unknown>> {
+  private readonly dispatchers = new Map<string, EventDispatcher<Events>>();
+  private defaultEntry: ListenerMap<Events> = {};
 
-  constructor(private readonly eventDispatcherFactory: { create(): EventDispatcher }) {
+  constructor(private readonly eventDispatcherFactory: { create(): EventDispatcher<Events> }) {
     checkThat(
       hasMethod(eventDispatcherFactory, 'create'),
       'eventDispatcherFactory must be an object with a create method',
     );
   }
 
-  readonly getDispatcherForGroup = (groupName: string): EventDispatcher => {
+  readonly getDispatcherForGroup = (groupName: string): EventDispatcher<Events> => {
     checkThat(isNonEmptyString(groupName) && groupName !== '*', 'A group name must be a string');
     return this.dispatchers.get(groupName) ?? this.createDispatcher(groupName, this.defaultEntry);
   };
 
-  readonly setDefaultDispatcherMap = (defaultDispatchersMap: Readonly<Record<string, ListenerMap>>): void => {
+  readonly setDefaultDispatcherMap = (
+    defaultDispatchersMap: Readonly<Record<string, ListenerMap<Events>>>,
+  ): void => {
     if (this.dispatchers.size > 0) {
       throw new Error(
         'InvalidState: setDefaultDispatcherMap can be invoked at most once and must be invoked before any other interaction with the eventDispatcherManager',
@@ -199,10 +214,10 @@ export class EventDispatcherManager {
     this.defaultEntry = defaultEntry;
   };
 
-  private createDispatcher(groupName: string, listeners: ListenerMap): EventDispatcher {
+  private createDispatcher(groupName: string, listeners: ListenerMap<Events>): EventDispatcher<Events> {
     const dispatcher = this.eventDispatcherFactory.create();
-    for (const [type, listener] of Object.entries(listeners)) {
-      dispatcher.setDefaultEventListener(type, listener);
+    for (const type of Object.keys(listeners) as (keyof Events & string)[]) {
+      dispatcher.setDefaultEventListener(type, listeners[type]!);
     }
     this.dispatchers.set(groupName, dispatcher);
     return dispatcher;
@@ -233,9 +248,12 @@ export const eventStream = <Events extends object, E extends keyof Events & stri
   });
 
 /** The values of one type of a dispatcher as a stream. It answers nothing, so it never claims an event. */
-export const dispatcherStream = <T>(dispatcher: EventDispatcher, type: string): Observable<T> =>
+export const dispatcherStream = <Events extends object, E extends keyof Events & string>(
+  dispatcher: Claimable<Events>,
+  type: E,
+): Observable<Events[E]> =>
   new Observable((subscriber) => {
-    const listener = (value: T): void => subscriber.next(value);
+    const listener = (value: Events[E]): void => subscriber.next(value);
     dispatcher.addEventListener(type, listener);
     return () => dispatcher.removeEventListener(type, listener);
   });

@@ -1,5 +1,5 @@
 import type { Observable } from 'rxjs';
-import type { EventHandler, Listenable } from './contracts';
+import type { Claimable, EventHandler, Listenable } from './contracts';
 import { getLogger } from './logging';
 
 const logger = getLogger('Lifetime');
@@ -59,6 +59,17 @@ export class Lifetime {
     if (this.hasEnded) return () => {};
     source.on(event, handler);
     return this.add(() => source.off(event, handler));
+  }
+
+  /** Listens to an event dispatcher. */
+  hear<Events extends object, E extends keyof Events & string>(
+    dispatcher: Claimable<Events>,
+    type: E,
+    listener: (value: Events[E]) => unknown,
+  ): () => void {
+    if (this.hasEnded) return () => {};
+    dispatcher.addEventListener(type, listener);
+    return this.add(() => dispatcher.removeEventListener(type, listener));
   }
 
   subscribe<T>(stream: Observable<T>, next: (value: T) => void): () => void {

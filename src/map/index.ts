@@ -1,3 +1,4 @@
+export * from './gestures';
 export type * from './map-adapter';
 export { MapModeDetector } from './map-mode-detector';
 export {

@@ -361,10 +361,10 @@ describe('the view', () => {
   it('tells a tap by its place in the display CRS, the east first', async () => {
     const { widget, eventDispatcher } = await openMap({ displayCRS: 'EPSG:4326' });
     const taps: unknown[] = [];
-    for (const type of ['click', 'tap', 'singleclick', 'hold']) {
-      eventDispatcher.addEventListener(type, ({ position, feature }: never) => {
-        taps.push([type, (position as { getCoords(): unknown }).getCoords()]);
-        expect((feature as { getGeometry(): unknown }).getGeometry()).toBe(position);
+    for (const type of ['click', 'tap', 'singleclick', 'hold'] as const) {
+      eventDispatcher.addEventListener(type, ({ position, feature }) => {
+        taps.push([type, position.getCoords()]);
+        expect(feature.getGeometry()).toBe(position);
       });
     }
     widget.tell('pointer', { type: 'click', position: [50, 15] });

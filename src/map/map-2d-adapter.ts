@@ -1,19 +1,13 @@
 import { BoundingBox, type Box, type CrsBase, Feature, Point, Polygon, type Wgs84Box } from '../geo';
 import { InvalidArgument, isAbsent, isObject } from '../kernel/checks';
-import { AnnouncingSource, type EventDispatcher } from '../kernel/events';
+import { AnnouncingSource } from '../kernel/events';
 import { logFailure } from '../kernel/logging';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ActiveCameraPositionHandle } from '../workspace/active-camera';
 import type { AttributionModel } from '../workspace/attributions';
+import type { FeatureEvent, GestureDispatcher, MapGesture } from './gestures';
 import { LegendDisplay, type LegendDisplayInputs } from './legend-display';
-import type {
-  DisplayedLayer,
-  EastNorthBox,
-  FeatureEvent,
-  MapAdapter,
-  MapAdapterEvents,
-  ScreenPoint,
-} from './map-adapter';
+import type { DisplayedLayer, EastNorthBox, MapAdapter, MapAdapterEvents, ScreenPoint } from './map-adapter';
 import { latLngDefinition, MapRenderer, type RendererInputs } from './map-renderer';
 import type { MapWidgetEvents, PointerEventType } from './map-widget';
 import { WatchForSingleClick } from './single-click';
@@ -29,14 +23,14 @@ export interface Map2DAdapterInputs<L> extends RendererInputs<L> {
     Pick<ActiveCameraPositionHandle, 'setCameraPosition'>;
   readonly layerCreators: LegendDisplayInputs<L>['layerCreators'];
   /** Receives the pointer events of the bare map. */
-  readonly eventDispatcher: EventDispatcher;
+  readonly eventDispatcher: GestureDispatcher;
   readonly attribution: AttributionModel;
   /** Without it there are no vector layers. */
   readonly featureLayers?: FeatureLayers<L> | undefined;
 }
 
 /** What each pointer event of the map is called, for a mouse and for a finger. */
-const pointerEvents: Readonly<Record<PointerEventType, readonly string[]>> = {
+const pointerEvents: Readonly<Record<PointerEventType, readonly MapGesture[]>> = {
   click: ['click', 'tap'],
   dblclick: ['dblclick', 'dbltap'],
   contextmenu: ['hold'],
@@ -240,7 +234,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     }
   }
 
-  private fire(event: string, payload: FeatureEvent): void {
+  private fire(event: MapGesture, payload: FeatureEvent): void {
     this.inputs.eventDispatcher
       .fireEvent(event, payload)
       .catch(logFailure(this.logger, `A listener of "${event}"`));

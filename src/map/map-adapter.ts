@@ -34,14 +34,6 @@ export interface DisplayStateChange {
   readonly noDisplayReason: NoDisplayReason | undefined;
 }
 
-/** A pointer event on the bare map. */
-export interface FeatureEvent {
-  /** Has the position as its geometry. */
-  readonly feature: Feature;
-  /** In the display CRS, the east first. */
-  readonly position: Point;
-}
-
 export type LayerType =
   'osm' | 'bing' | 'wms' | 'here' | 'qapt' | 'wmts' | 'wfs' | 'gpkg' | 'simpleImage' | 'search' | 'temp';
 

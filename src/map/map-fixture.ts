@@ -1,10 +1,10 @@
 import { vi } from 'vitest';
 import type { CrsBase, CrsRequest, LatLng, Wgs84Box } from '../geo';
 import type { PlainObject } from '../kernel/checks';
-import { AnnouncingSource, EventDispatcher } from '../kernel/events';
+import { AnnouncingSource } from '../kernel/events';
 import { Lifetime } from '../kernel/lifetime';
-import { SCHEMA_V10 } from '../kernel/schema-versions';
 import type { CameraPositionModelBase } from '../model/camera-positions';
+import { SCHEMA_V10 } from '../model/document/schema-versions';
 import type { LegendEntryModelBase, LegendModelBase } from '../model/legends';
 import { createModels } from '../model/models';
 import { crses } from '../model/sample/maps';
@@ -15,6 +15,7 @@ import { CameraPositionModelBuilder } from '../workspace/camera-builder';
 import { createLegendHandle } from '../workspace/legend-fixture';
 import { MapCompositionChangeController } from '../workspace/map-composition-change';
 import { ClusterPropertiesFactory } from './cluster-properties';
+import { createMapGestures } from './gestures';
 import { LegendClusterer } from './legend-clusterer';
 import type { LayerCreator, LayerCreatorRow } from './legend-display';
 import { Map2DAdapter, type Map2DAdapterInputs } from './map-2d-adapter';
@@ -120,7 +121,7 @@ export async function createMap({ entries, displayCRS, layerCreators, featureLay
   };
   const widget = new PlainWidget();
   const lifetime = new Lifetime();
-  const eventDispatcher = new EventDispatcher();
+  const eventDispatcher = createMapGestures().extendedMapEventDispatcher;
   const clustering = {
     capabilitiesDetectorFactory: { create: () => detector },
     modelManager: models.modelManager,

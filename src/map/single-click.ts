@@ -1,5 +1,5 @@
 import { hasMethod, InvalidArgument, isAbsent } from '../kernel/checks';
-import type { EventDispatcher } from '../kernel/events';
+import type { Claimable } from '../kernel/contracts';
 import type { Lifetime } from '../kernel/lifetime';
 
 /**
@@ -7,7 +7,7 @@ import type { Lifetime } from '../kernel/lifetime';
  * second click of a pair cancels the first and reports nothing itself.
  */
 export function WatchForSingleClick<T>(
-  sourceEventDispatcher: Pick<EventDispatcher, 'addEventListener'>,
+  sourceEventDispatcher: Claimable<Record<'click' | 'dblclick', T>>,
   doubleClickTimeout: number,
   onSingleClickCallback: (click: T) => unknown,
   lifetime: Lifetime,
@@ -29,12 +29,12 @@ export function WatchForSingleClick<T>(
     cancel = undefined;
     return wasPending;
   };
-  sourceEventDispatcher.addEventListener('click', (click: T): void => {
+  lifetime.hear(sourceEventDispatcher, 'click', (click: T): void => {
     if (cancelPending()) return;
     cancel = lifetime.timeout(() => {
       cancel = undefined;
       onSingleClickCallback(click);
     }, doubleClickTimeout);
   });
-  sourceEventDispatcher.addEventListener('dblclick', (): void => void cancelPending());
+  lifetime.hear(sourceEventDispatcher, 'dblclick', (): void => void cancelPending());
 }

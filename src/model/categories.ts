@@ -1,5 +1,4 @@
 import { Factory, type FactoryPattern, NewModelCreator } from '../kernel/factories';
-import type { ModelFactories } from '../kernel/model-manager';
 import { attributeMetadataPatterns, DynamicEnumerationItem, EnumerationItem } from './attributes';
 import {
   type AsyncGeometryFactory,
@@ -16,6 +15,7 @@ import {
 import { Dataset, JoinSource, ProjectionRulesFsd } from './composed-sources';
 import { constraintPatterns } from './constraints';
 import { DisplayDescription, Elevation, Mode } from './display';
+import type { ModelFactories } from './document/model-manager';
 import {
   LegendEntryFeatureInfoStyle,
   LegendEntryImageStyle,
@@ -135,7 +135,7 @@ const patterns = {
 type Built<P> = P extends readonly FactoryPattern<infer M>[] ? M : never;
 type BuiltModels = { [C in keyof typeof patterns]: Built<(typeof patterns)[C]> };
 
-declare module '../kernel/model-manager' {
+declare module './document/model-manager' {
   interface ModelTypes extends BuiltModels {
     cameraPosition: CameraPositionModelBase;
   }

@@ -1,7 +1,7 @@
-import { toAsset } from '../kernel/asset-utils';
 import { hasMethod, InvalidArgument, isAbsent, isPlainObject, type PlainObject } from '../kernel/checks';
 import type { FactoryPattern } from '../kernel/factories';
 import { IdGen } from '../kernel/ids';
+import { toAsset } from './document/asset-utils';
 
 /**
  * The kit that makes the document's models. A kind is a row: its type text, its argument checks and its members in

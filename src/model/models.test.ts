@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
-import { SCHEMA_V10 } from '../kernel/schema-versions';
 import { CameraPositionModel } from './camera-positions';
 import { createModelFactories } from './categories';
+import { SCHEMA_V10 } from './document/schema-versions';
 import type { Serialisable } from './kit';
 import { flattenLegendEntries, isLegendGroup, type LegendEntryModelBase } from './legends';
 import { createModels } from './models';

@@ -1,9 +1,9 @@
 import { createGeo, type GeoInputs } from '../geo/compose';
-import { type AssetsDescription, assetsDescription } from '../kernel/assets-description';
-import { type AssetsProvider, AssetsRepository } from '../kernel/assets-repository';
-import { ModelManager } from '../kernel/model-manager';
-import { assetsTransformer } from '../kernel/schema-migration';
 import { type CategoryInputs, createModelFactories } from './categories';
+import { type AssetsDescription, assetsDescription } from './document/assets-description';
+import { type AssetsProvider, AssetsRepository } from './document/assets-repository';
+import { ModelManager } from './document/model-manager';
+import { assetsTransformer } from './document/schema-migration';
 
 export interface ModelInputs
   extends Omit<GeoInputs, 'assetsRepository'>,

@@ -2,8 +2,8 @@ import { crsPathSegment } from '../geo';
 import { isFunction } from '../kernel/checks';
 import { type HttpClient, type HttpResponse, joinPath } from '../kernel/http';
 import { getLogger, logFailure } from '../kernel/logging';
-import type { ModelManager } from '../kernel/model-manager';
 import type { ConfigurationModel } from '../model/client-configuration';
+import type { ModelManager } from '../model/document/model-manager';
 
 const logger = getLogger('BackendConnectionManager');
 

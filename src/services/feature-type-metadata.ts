@@ -1,8 +1,8 @@
 import { checkIfIsObject, checkIfIsObjectWithMethods, hasMethod, type PlainObject } from '../kernel/checks';
-import type { ModelManager } from '../kernel/model-manager';
 import { objectsMerger, ownMember } from '../kernel/objects';
 import { TextAttributeMetadataModel } from '../model/attributes';
 import type { JoinSourceModel } from '../model/composed-sources';
+import type { ModelManager } from '../model/document/model-manager';
 import {
   type FeatureTypeMetadataModel,
   ReadOnlyFeatureTypeMetadataModel,

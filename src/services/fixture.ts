@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
 import type { HttpRequest, HttpResponse } from '../kernel/http';
-import { SCHEMA_V10 } from '../kernel/schema-versions';
+import { SCHEMA_V10 } from '../model/document/schema-versions';
 import { createModels } from '../model/models';
 import { createServices, type ServicesInputs } from './index';
 

@@ -1,3 +1,4 @@
+import { createFormatTranslators, type TranslatorEntry } from '../geo/formats';
 import type { FactoryPattern } from '../kernel/factories';
 import {
   bodyOnly,
@@ -10,19 +11,24 @@ import {
 } from '../kernel/http';
 import type { Models } from '../model/models';
 import { BackendConnectionManager } from './backend-connection-manager';
-import type { CapabilitiesDetectorBase } from './capabilities';
-import { createCapabilitiesDetectors } from './capabilities-detectors';
+import type { CapabilitiesDetectorBase } from './capabilities/capabilities';
+import { createCapabilitiesDetectors } from './capabilities/capabilities-detectors';
+import { WmsQuobeCapabilitiesDetector } from './capabilities/image-server-detector';
 import { FeatureTypeMetadataProvider } from './feature-type-metadata';
-import { WmsQuobeCapabilitiesDetector } from './image-server-detector';
 import { createOperationUrlProviderFactory, createServiceMetadataUtils } from './operation-addresses';
 
 export type { BackendConnectionManager } from './backend-connection-manager';
-export type * from './capabilities';
+export type * from './capabilities/capabilities';
+export type { HereCapabilitiesDetector } from './capabilities/here-detector';
+export type {
+  Footprint,
+  ImageLayer,
+  WmsQuobeCapabilitiesDetector,
+} from './capabilities/image-server-detector';
+export { checkIfFeatureTypeSupportsCrs, findFeatureTypeByTypeName } from './capabilities/ogc-detectors';
 export type { FeatureTypeMetadataProvider } from './feature-type-metadata';
-export type { HereCapabilitiesDetector } from './here-detector';
-export type { Footprint, ImageLayer, WmsQuobeCapabilitiesDetector } from './image-server-detector';
-export { checkIfFeatureTypeSupportsCrs, findFeatureTypeByTypeName } from './ogc-detectors';
 export type { OperationUrlProvider } from './operation-addresses';
+export type * from './requests/query-client';
 
 export interface ServicesInputs {
   readonly models: Pick<Models, 'modelManager' | 'crsManager' | 'coordinatesTransformer'>;
@@ -31,6 +37,7 @@ export interface ServicesInputs {
   readonly isSecureOriginProvider?: () => boolean;
   /** For further kinds of service; one that is built in cannot be replaced. */
   readonly extendedCapabilitiesDetectorFactoryPatterns?: readonly FactoryPattern<CapabilitiesDetectorBase>[];
+  readonly extendedFormatTranslatorRepositoryPatterns?: readonly TranslatorEntry[];
 }
 
 const isPageSecure = (): boolean => location.protocol === 'https:';
@@ -43,6 +50,7 @@ export function createServices({
   backendRestClient,
   isSecureOriginProvider = isPageSecure,
   extendedCapabilitiesDetectorFactoryPatterns = [],
+  extendedFormatTranslatorRepositoryPatterns = [],
 }: ServicesInputs) {
   /** Answers bodies: JSON as values, anything else as text or bytes. */
   const restClient = bodyOnly(createHttpClient(convertMime(), timeoutAfter(restTimeout), failFromStatus()));
@@ -66,6 +74,7 @@ export function createServices({
   return {
     ...detectors,
     restClient,
+    formatTranslatorRepository: createFormatTranslators(extendedFormatTranslatorRepositoryPatterns),
     backendConnectionManager,
     wmsQuobeCapabilitiesDetector,
     operationUrlProviderFactory,

@@ -7,10 +7,10 @@ import {
 } from '../kernel/checks';
 import { AsyncFactory, type Creator, type Factory } from '../kernel/factories';
 import { joinPath, pathSegment } from '../kernel/http';
-import type { ModelManager } from '../kernel/model-manager';
 import { ownAtPath, ownMember } from '../kernel/objects';
+import type { ModelManager } from '../model/document/model-manager';
 import { type BackendConnectionManager, getClientConfiguration } from './backend-connection-manager';
-import type { CapabilitiesDetectorBase, MetadataSource, ServiceMetadata } from './capabilities';
+import type { CapabilitiesDetectorBase, MetadataSource, ServiceMetadata } from './capabilities/capabilities';
 
 type Models = Pick<ModelManager, 'getModel' | 'getModelByAlias'>;
 

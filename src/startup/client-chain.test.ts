@@ -48,7 +48,7 @@ beforeEach(() => {
   store = new ConfigurationStore(localStorage);
   store.setConfigurationUrl(address);
   client = createConfigurationServiceClient({
-    restClient: async (request) => {
+    jsonRestClient: async (request) => {
       const { path } = request as HttpRequest;
       const entity = answers[path.slice(path.lastIndexOf('/') + 1)];
       if (!isOnline) throw new HttpError('ConnectionError', request as HttpRequest);

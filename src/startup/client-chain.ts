@@ -41,7 +41,7 @@ export class NetworkConnectionBasedConfigurationServiceClient implements Configu
 
 export interface ConfigurationServiceInputs {
   /** Answers whole responses and fails from status 400. */
-  readonly restClient: HttpClient<HttpResponse>;
+  readonly jsonRestClient: HttpClient<HttpResponse>;
   readonly storages: CopyStorages;
   readonly configurationStore: ConfigurationStore;
   readonly networkConnectionStatusProvider: { isOnline(): boolean };
@@ -51,7 +51,7 @@ export interface ConfigurationServiceInputs {
 
 /** The configuration service as the start-up uses it: the server, or without a network its copy. */
 export function createConfigurationServiceClient({
-  restClient,
+  jsonRestClient,
   storages,
   configurationStore,
   networkConnectionStatusProvider,
@@ -59,7 +59,7 @@ export function createConfigurationServiceClient({
   i18nControlsTranslator,
 }: ConfigurationServiceInputs): ConfigurationService {
   const translate = (key: string) => i18nControlsTranslator.getTranslation('Bootstrap.Mobile.Common', key);
-  const remote = new ConfigurationServiceClient(restClient);
+  const remote = new ConfigurationServiceClient(jsonRestClient);
   const versionChecked: ConfigurationService = {
     ...remote,
     probateService: async (userInfoModel) => {

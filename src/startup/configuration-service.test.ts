@@ -9,8 +9,8 @@ const entry = new ConfigurationListEntryModel('trees', 'Trees');
 function createClient(answer: unknown) {
   const respond = async (request: HttpRequest) =>
     ({ request, status: { code: 200, text: 'OK' }, headers: {}, entity: answer }) satisfies HttpResponse;
-  const restClient = vi.fn(respond);
-  return { restClient, client: new ConfigurationServiceClient(restClient as never) };
+  const jsonRestClient = vi.fn(respond);
+  return { jsonRestClient, client: new ConfigurationServiceClient(jsonRestClient as never) };
 }
 
 type Operation = (client: ConfigurationServiceClient) => Promise<unknown>;
@@ -25,9 +25,9 @@ test.each<[path: string, Operation, body: unknown, answer: unknown]>([
   ['/configuration', getConfiguration, { token: 'token', configurationId: 'trees' }, { legends: [] }],
   ['/signout', (client) => client.signOut(user), {}, ''],
 ])('%s is asked as the service expects', async (path, operation, entity, answer) => {
-  const { client, restClient } = createClient(answer);
+  const { client, jsonRestClient } = createClient(answer);
   await operation(client);
-  expect(restClient).toHaveBeenCalledExactlyOnceWith({
+  expect(jsonRestClient).toHaveBeenCalledExactlyOnceWith({
     path: `https://maps.example/service${path}`,
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
@@ -56,11 +56,11 @@ test.each<[string, Operation, answer: unknown, message: string]>([
 });
 
 test('an empty password is not sent', async () => {
-  const { client, restClient } = createClient({ token: 'token' });
+  const { client, jsonRestClient } = createClient({ token: 'token' });
   await expect(client.authenticate(user, '')).rejects.toThrow(
     'InvalidArgument: password must be a non-empty string',
   );
-  expect(restClient).not.toHaveBeenCalled();
+  expect(jsonRestClient).not.toHaveBeenCalled();
 });
 
 describe('a failed request', () => {

@@ -62,7 +62,7 @@ const logger = getLogger('ConfigurationServiceClient');
 
 /** Speaks to the configuration service. Every call is one request; nothing is kept between calls. */
 export class ConfigurationServiceClient implements ConfigurationService {
-  constructor(private readonly restClient: HttpClient<HttpResponse>) {}
+  constructor(private readonly jsonRestClient: HttpClient<HttpResponse>) {}
 
   readonly probateService = async (userInfoModel: SimpleUserInfoModel): Promise<unknown> =>
     this.post(userInfoModel, '/validate');
@@ -112,7 +112,7 @@ export class ConfigurationServiceClient implements ConfigurationService {
       entity,
     };
     try {
-      return (await this.restClient(request)).entity;
+      return (await this.jsonRestClient(request)).entity;
     } catch (failure) {
       throw explain(failure);
     }

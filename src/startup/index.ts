@@ -1,4 +1,5 @@
-import type { createPlatform, Platform } from '../device/platform';
+import type { createPlatform } from '../device/platform';
+import type { Shell } from '../interaction/control';
 import { checkIfIsBoolean, checkIfIsPlainObject, type PlainObject } from '../kernel/checks';
 import { ActiveModelHandle } from '../kernel/handles';
 import {
@@ -10,10 +11,9 @@ import {
   timeoutAfter,
   withHeaders,
 } from '../kernel/http';
-import type { I18n } from '../kernel/i18n';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
-import { createDialogController, type DialogController } from '../view/dialogs';
+import { createDialogController } from '../view/dialogs';
 import { createMask } from '../view/mask';
 import { pageElement } from '../view/page-element';
 import type { View } from '../view/plugins';
@@ -58,18 +58,13 @@ export { logStep } from './steps';
 export type { SimpleUserInfoModel } from './user-info';
 
 /** What lives as long as the page and is shared by every loaded map application. */
-export interface StartParts {
-  readonly platform: Platform;
+export interface StartParts extends Shell {
   /** The deployment's own settings, which hold records for every map, too. */
   readonly developmentConfiguration: PlainObject;
   /** Reads and writes JSON, fails after 30 seconds or from status 400, and answers whole responses. */
-  readonly restClient: HttpClient<HttpResponse>;
+  readonly jsonRestClient: HttpClient<HttpResponse>;
   /** The same client for bodies of any kind. */
   readonly simpleRestClient: HttpClient<HttpResponse>;
-  readonly dialogController: DialogController;
-  readonly i18nCoreTranslator: I18n;
-  readonly i18nControlsTranslator: I18n;
-  readonly i18nAppControlsTranslator: I18n;
   readonly userInfoModelHandle: ActiveModelHandle<SimpleUserInfoModel>;
   readonly signOutController: SignOutController;
   readonly startSideBarPlugins: readonly SideBarButtonView[];
@@ -106,9 +101,14 @@ export async function createStartUp<Api>({
   const { localStorage, asyncStorage, secureStorage, networkConnectionStatusProvider } = platform;
 
   const mobileHeaders = withHeaders({ 'mobile-id': platform.devicePlugin.uuid });
-  const restClient = createHttpClient(convertMime(), timeoutAfter(30_000), failFromStatus(), mobileHeaders);
+  const jsonRestClient = createHttpClient(
+    convertMime(),
+    timeoutAfter(30_000),
+    failFromStatus(),
+    mobileHeaders,
+  );
   const simpleRestClient = createHttpClient(timeoutAfter(30_000), failFromStatus(), mobileHeaders);
-  const readJson = createJsonReader(restClient);
+  const readJson = createJsonReader(jsonRestClient);
 
   const [settings, texts] = await Promise.all([
     logStep(logger, 'Reading the development configuration', () => readSettings(readJson)),
@@ -159,7 +159,7 @@ export async function createStartUp<Api>({
   const configurationListEntryModelHandle = new ActiveModelHandle<ConfigurationListEntryModel>();
   const configurationStore = new ConfigurationStore(localStorage);
   const configurationServiceClient = createConfigurationServiceClient({
-    restClient,
+    jsonRestClient,
     storages: { asyncStorage, secureStorage },
     configurationStore,
     networkConnectionStatusProvider,
@@ -193,7 +193,7 @@ export async function createStartUp<Api>({
   const startParts: StartParts = {
     platform,
     developmentConfiguration: settings,
-    restClient,
+    jsonRestClient,
     simpleRestClient,
     dialogController,
     i18nCoreTranslator,
@@ -256,9 +256,9 @@ function screen<V extends TemplateOwner>(id: string, viewModel: V, template: str
 
 /** Files of an app's own scheme come without a type, as text. */
 const createJsonReader =
-  (restClient: HttpClient<HttpResponse>): ReadJson =>
+  (jsonRestClient: HttpClient<HttpResponse>): ReadJson =>
   async (path) => {
-    const { entity } = await restClient(path);
+    const { entity } = await jsonRestClient(path);
     return typeof entity === 'string' ? JSON.parse(entity) : entity;
   };
 

@@ -1,9 +1,9 @@
 import { checkThat, hasMethod, isObject } from '../kernel/checks';
 import type { ActiveModelHandleLike } from '../kernel/contracts';
 import { AnnouncingSource } from '../kernel/events';
-import type { ModelProvider } from '../kernel/model-manager';
 import { ownMember } from '../kernel/objects';
 import { createDeferred } from '../kernel/promises';
+import type { ModelProvider } from '../model/document/model-manager';
 import { flattenLegendEntries, type LegendModelBase } from '../model/legends';
 import type { WorkspaceModel } from '../model/workspaces';
 import type { ActiveCameraPositionHandle } from './active-camera';

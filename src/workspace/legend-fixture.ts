@@ -1,5 +1,5 @@
-import { PlainAssetModelManager } from '../kernel/model-manager';
 import { createModelFactories } from '../model/categories';
+import { PlainAssetModelManager } from '../model/document/model-manager';
 import { isLegendGroup, type LegendMember, type LegendModelBase } from '../model/legends';
 import { ActiveLegendHandle } from './active-legend';
 import {

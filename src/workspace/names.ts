@@ -9,7 +9,7 @@ import {
 } from '../kernel/checks';
 import { AsyncFactory, type FactoryPattern } from '../kernel/factories';
 import { getLogger } from '../kernel/logging';
-import type { ModelManager } from '../kernel/model-manager';
+import type { ModelManager } from '../model/document/model-manager';
 import type { Serialisable } from '../model/kit';
 import type { Services } from '../services';
 

@@ -1,6 +1,6 @@
-import type { AssetsRepository } from '../kernel/assets-repository';
 import { getLogger, logFailure } from '../kernel/logging';
-import type { ModelManager } from '../kernel/model-manager';
+import type { AssetsRepository } from '../model/document/assets-repository';
+import type { ModelManager } from '../model/document/model-manager';
 import type { WorkspaceModel } from '../model/workspaces';
 import type { ActiveWorkspaceHandle } from './active-workspace';
 

@@ -3,6 +3,5 @@ export * from './geojson';
 export * from './gml';
 export * from './plain-records';
 export * from './repository';
-export * from './widget-layers';
 export { readWkt, writeWkt } from './wkt';
 export { parseXml, throwIfException } from './xml';

@@ -1,8 +1,5 @@
-import type { Feature as GeoJsonFeature } from 'geojson';
-import L from 'leaflet';
 import { expect, test } from 'vitest';
 import { createFormatTranslators, FormatTranslatorRepository } from './repository';
-import { GeoJsonMap2DFactory } from './widget-layers';
 
 test('translators are found by both names, and equal names change nothing', () => {
   const { getTranslator, hasTranslator } = createFormatTranslators();
@@ -24,21 +21,4 @@ test('the later of two entries counts, and one without a translator none', () =>
   const { getTranslator } = new FormatTranslatorRepository([entry(() => [1]), entry(() => [2])]);
   expect(getTranslator('a', 'b')(null)).toEqual([2]);
   expect(new FormatTranslatorRepository([entry()]).hasTranslator('a', 'b')).toBe(false);
-});
-
-test('a document becomes layers that carry their features', () => {
-  const { getTranslator } = createFormatTranslators({ layerFactory: new GeoJsonMap2DFactory(L as never) });
-  const point = '<g:Point><g:pos>54 18</g:pos></g:Point>';
-  const feature = (geometry: string) =>
-    `<g:featureMember><a><name>Quay</name><at>${geometry}</at></a></g:featureMember>`;
-  const source = `<c xmlns:g="http://www.opengis.net/gml">${feature(point)}${feature(`<g:MultiPoint><g:pointMember>${point}</g:pointMember></g:MultiPoint>`)}</c>`;
-  const layers = getTranslator<{ feature: GeoJsonFeature }>('gml3', 'map2d')(source);
-  expect(layers.map((layer) => layer.feature)).toEqual([
-    { type: 'Feature', properties: { name: 'Quay' }, geometry: { type: 'Point', coordinates: [18, 54] } },
-    {
-      type: 'Feature',
-      properties: { name: 'Quay' },
-      geometry: { type: 'MultiPoint', coordinates: [[18, 54]] },
-    },
-  ]);
 });

@@ -7,7 +7,6 @@ import {
 import { GeoJsonToInternal, InternalToGeoJson, WfsGeoJsonResponseToInternalTranslator } from './geojson';
 import { WfsGml3ToGeoJsonTranslator, WfsGml3ToInternalTranslator } from './gml';
 import { PlainWithWktGeometryToInternalTranslator } from './plain-records';
-import { type GeoJsonMap2DFactory, WfsGml3ToMap2DTranslator, type WidgetLayer } from './widget-layers';
 
 /** Makes a list in one format of a source in another. What it takes besides the source is its own affair. */
 export type FormatTranslator<R = unknown> = (
@@ -74,22 +73,7 @@ const entries: readonly TranslatorEntry[] = [
   },
 ];
 
-export interface FormatTranslatorInputs<L extends WidgetLayer> {
-  /** Entries of an extension. Those built in win over them. */
-  readonly extendedEntries?: readonly TranslatorEntry[] | undefined;
-  /** Makes layers of the map widget, for the format "map2d". */
-  readonly layerFactory?: GeoJsonMap2DFactory<L> | undefined;
-}
-
-export function createFormatTranslators<L extends WidgetLayer>({
-  extendedEntries = [],
-  layerFactory,
-}: FormatTranslatorInputs<L> = {}): FormatTranslatorRepository {
-  const inputs = layerFactory === undefined ? [] : ['gml3', 'text/xml; subtype=gml/3.1.1'];
-  const layerEntries = inputs.map((input) => ({
-    input,
-    output: 'map2d',
-    translator: WfsGml3ToMap2DTranslator(layerFactory!),
-  }));
-  return new FormatTranslatorRepository([...extendedEntries, ...layerEntries, ...entries]);
-}
+/** The built-in entries win over those of other rooms. */
+export const createFormatTranslators = (
+  extendedEntries: readonly TranslatorEntry[] = [],
+): FormatTranslatorRepository => new FormatTranslatorRepository([...extendedEntries, ...entries]);

@@ -2,26 +2,20 @@ import L from 'leaflet';
 import './map.css';
 import type { FactoryPattern } from '../../kernel/factories';
 import { MapConfigurationModel, MapConfigurationModelProvider } from '../../model/client-configuration';
-import type { Models } from '../../model/models';
 import { StringValueAttributionModel } from '../../workspace/attributions';
 import type { Workspace } from '../../workspace/compose';
 import { ClusterPropertiesFactory, type LayerSource } from '../cluster-properties';
+import type { MapGestures } from '../gestures';
 import { LegendClusterer } from '../legend-clusterer';
 import type { LayerCreatorRow } from '../legend-display';
-import { Map2DAdapter, type Map2DAdapterInputs } from '../map-2d-adapter';
-import { createLayerCreators, type LayerInputs } from './layer-creators';
+import { Map2DAdapter } from '../map-2d-adapter';
+import { GeoJsonMap2DFactory, widgetLayerTranslators } from './features/widget-layers';
+import { createLayerCreators, type LayerInputs } from './layers/layer-creators';
 import { LeafletMap } from './leaflet-map';
 
-export type { SearchRecordsetProvider } from './search-layer';
-
-export interface MapInputs
-  extends LayerInputs,
-    Pick<Models, 'coordinatesTransformer'>,
-    Pick<
-      Workspace,
-      'activeLegendHandleMain' | 'activeCameraPositionHandleMain' | 'mapCompositionChangeController'
-    >,
-    Pick<Map2DAdapterInputs<L.Layer>, 'eventDispatcher' | 'featureLayers' | 'lifetime'> {
+export interface MapInputs extends LayerInputs {
+  readonly workspace: Workspace;
+  readonly gestures: MapGestures;
   readonly container: HTMLElement;
   /** Rows that stand ahead of the built-in ones. */
   readonly extendedLayerCreatorFactoryPatterns?: readonly LayerCreatorRow<L.Layer>[];
@@ -35,13 +29,12 @@ const attribution = new StringValueAttributionModel(
 const defaultMapConfiguration = new MapConfigurationModel(800, 300_000_000);
 
 /** The 2D map of one configuration load. It draws as soon as a workspace is opened. */
-export async function createMapAdapter({
-  container,
-  extendedLayerCreatorFactoryPatterns = [],
-  extendedClusteringPreprocessorsFactoryPatterns = [],
-  ...inputs
-}: MapInputs) {
-  const { modelManager, capabilitiesDetectorFactory, lifetime } = inputs;
+export async function createMapAdapter(inputs: MapInputs) {
+  const { models, services, workspace, gestures, container, lifetime } = inputs;
+  const { extendedLayerCreatorFactoryPatterns = [], extendedClusteringPreprocessorsFactoryPatterns = [] } =
+    inputs;
+  const { modelManager, crsManager, coordinatesTransformer, boundingBoxConverter } = models;
+  const { capabilitiesDetectorFactory } = services;
   const mapConfiguration = await new MapConfigurationModelProvider(
     modelManager,
     defaultMapConfiguration,
@@ -56,16 +49,26 @@ export async function createMapAdapter({
   );
   const clustering = { capabilitiesDetectorFactory, modelManager, clusterPropertiesFactory };
   const mapadapter = new Map2DAdapter<L.Layer>({
-    ...inputs,
-    activeLegendHandle: inputs.activeLegendHandleMain,
-    activeCameraPositionHandle: inputs.activeCameraPositionHandleMain,
+    crsManager,
+    coordinatesTransformer,
+    boundingBoxConverter,
+    mapCompositionChangeController: workspace.mapCompositionChangeController,
+    eventDispatcher: gestures.extendedMapEventDispatcher,
+    activeLegendHandle: workspace.activeLegendHandleMain,
+    activeCameraPositionHandle: workspace.activeCameraPositionHandleMain,
     createLegendClusterer: (crs) => new LegendClusterer(crs, clustering),
     widget,
     layerCreators: createLayerCreators(inputs, extendedLayerCreatorFactoryPatterns),
     attribution,
+    lifetime,
   });
   return { mapadapter, widget };
 }
+
+export type Map2DContext = Awaited<ReturnType<typeof createMapAdapter>>;
+
+/** Translators whose output is layers of the widget. */
+export const map2dTranslators = widgetLayerTranslators(new GeoJsonMap2DFactory(L as never));
 
 // Deployments may replace the pictures of pins.
 L.Icon.Default.imagePath = './resources/';

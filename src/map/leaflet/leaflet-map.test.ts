@@ -2,7 +2,7 @@ import L from 'leaflet';
 import layersUrl from 'leaflet/dist/images/layers.png';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { Lifetime } from '../../kernel/lifetime';
-import { SCHEMA_V10 } from '../../kernel/schema-versions';
+import { SCHEMA_V10 } from '../../model/document/schema-versions';
 import { createModels } from '../../model/models';
 import { crses } from '../../model/sample/maps';
 import type { CameraTarget } from '../map-widget';

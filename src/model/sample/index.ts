@@ -1,4 +1,4 @@
-import { SCHEMA_V10 } from '../../kernel/schema-versions';
+import { SCHEMA_V10 } from '../document/schema-versions';
 import { featureTypes, layersMetadata, operationsMetadata, servicesMetadata } from './capabilities';
 import type { Sample } from './document';
 import { legends } from './legends';

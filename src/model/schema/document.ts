@@ -1,4 +1,4 @@
-import { SCHEMA_BASE } from '../../kernel/schema-versions';
+import { SCHEMA_BASE } from '../document/schema-versions';
 import * as application from './application';
 import { anyOf, closed, idOr, listOf, oneOf, ref, refs, type Schema, text, type ValueOf } from './authoring';
 import * as capabilities from './capabilities';

@@ -1,6 +1,6 @@
 import { Validator } from '@cfworker/json-schema';
 import { expect, test } from 'vitest';
-import { SCHEMA_V01 } from '../../kernel/schema-versions';
+import { SCHEMA_V01 } from '../document/schema-versions';
 import { sampleConfiguration } from '../sample';
 import { open } from './authoring';
 import { configurationSchema, createCheck, validateConfiguration } from './index';

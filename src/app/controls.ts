@@ -1,0 +1,29 @@
+import { createAttributions } from '../controls/attributions';
+import { createSideBar } from '../controls/side-bar';
+import type { Control, ControlInputs } from '../interaction/control';
+import { createBackButtonExit } from '../interaction/modes/back-button-exit';
+import type { View } from '../view/plugins';
+import type { Edition } from './edition';
+
+/** All that the user works with. This list is the only place that names them. */
+export async function createControls(
+  inputs: ControlInputs,
+  startSideBarPlugins: readonly View[],
+  edition: Edition,
+): Promise<Control[]> {
+  createAttributions(inputs);
+  createBackButtonExit(inputs);
+  const controls: Control[] = [];
+  const sideBar = createSideBar({
+    sideBarPlugins: [
+      ...startSideBarPlugins,
+      ...controls.flatMap(({ sideBarPlugins = [] }) => sideBarPlugins),
+      ...edition.extendedSideBarPlugins,
+    ],
+  });
+  const ofEdition: Control = {
+    application: edition.extendedApplicationModeControllerMap,
+    mapSubmodes: edition.extendedMapSubmodeControllerManagerProperties,
+  };
+  return [...controls, sideBar, ofEdition];
+}

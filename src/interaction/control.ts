@@ -1,0 +1,49 @@
+import type { Observable } from 'rxjs';
+import type { Data } from '../data';
+import type { Platform } from '../device/platform';
+import type { ActiveModelHandleLike, Translator } from '../kernel/contracts';
+import type { Lifetime } from '../kernel/lifetime';
+import type { GestureListener, SwitchingMapAdapter } from '../map';
+import type { Map2DContext } from '../map/leaflet';
+import type { Models } from '../model/models';
+import type { Services } from '../services';
+import type { DialogController } from '../view/dialogs';
+import type { View } from '../view/plugins';
+import type { Workspace } from '../workspace';
+import type { ControlModes, Modes } from './modes/map-modes';
+
+/** What outlives every map: the device, the texts, the dialogs and the user. */
+export interface Shell {
+  readonly platform: Platform;
+  readonly dialogController: DialogController;
+  readonly i18nCoreTranslator: Translator;
+  readonly i18nControlsTranslator: Translator;
+  readonly i18nAppControlsTranslator: Translator;
+  readonly userInfoModelHandle: Pick<
+    ActiveModelHandleLike<{ getUsername(): string | undefined }>,
+    'getModel' | 'hasModel'
+  >;
+}
+
+/** The rooms of one map application, as each control is given them. A control picks what it uses. */
+export interface ControlInputs {
+  readonly shell: Shell;
+  readonly models: Models;
+  readonly services: Services;
+  readonly workspace: Workspace;
+  readonly data: Data;
+  /** Built already; it draws once the workspace is opened. */
+  readonly map: SwitchingMapAdapter<Map2DContext>;
+  readonly modes: Modes;
+  readonly backButtonEventStream: Observable<unknown>;
+  readonly lifetime: Lifetime;
+}
+
+/** Something that the user works with, and all that it brings to the map application. */
+export interface Control extends ControlModes {
+  /** Its rows in the side bar. */
+  readonly sideBarPlugins?: readonly View[];
+  /** What a tap and a long press mean to it, on features and on the map, unless a script claims them. */
+  readonly tap?: GestureListener;
+  readonly hold?: GestureListener;
+}

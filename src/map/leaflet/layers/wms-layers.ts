@@ -1,0 +1,148 @@
+import L from 'leaflet';
+import type { CRSManager } from '../../../geo';
+import { isAbsent } from '../../../kernel/checks';
+import { getLogger } from '../../../kernel/logging';
+import type { ModelProvider } from '../../../model/document/model-manager';
+import type { ServiceModel } from '../../../model/services';
+import type { ServiceRecord } from '../../cluster-properties';
+import type { CrsAwareCluster } from '../../clusters';
+import type { CapabilitiesSource } from '../../legend-clusterer';
+import type { LayerCreator } from '../../legend-display';
+import { Map2DRedrawableMixin } from './redrawable';
+import { Map2DNonTiledLayer, type SingleImageOptions, type View } from './single-image-layer';
+import { getSources } from './sources';
+
+type WmsOptions = Omit<L.WMSOptions, 'crs'> & SingleImageOptions;
+
+/** The widget writes boxes with the east first, as services up to version 1.1.1 take them. */
+class WmsTileLayer extends L.TileLayer.WMS {
+  constructor(
+    url: string,
+    options: WmsOptions,
+    private readonly isNorthFirst: boolean,
+  ) {
+    super(url, options);
+  }
+
+  override getTileUrl(coords: L.Coords): string {
+    const url = super.getTileUrl(coords);
+    if (!this.isNorthFirst) return url;
+    return url.replace(/bbox=([^,]+),([^,]+),([^,]+),([^,]+)$/, 'bbox=$2,$1,$4,$3');
+  }
+}
+
+/** One picture of the whole view from a map service. */
+class Map2DNonTiledWmsLayer extends Map2DNonTiledLayer {
+  private readonly wmsParams: Readonly<Record<string, unknown>>;
+
+  constructor(
+    private readonly url: string,
+    options: WmsOptions,
+    private readonly isNorthFirst: boolean,
+  ) {
+    super(options);
+    const { opacity: _opacity, pane: _pane, attribution: _attribution, ...parameters } = options;
+    this.wmsParams = {
+      service: 'WMS',
+      request: 'GetMap',
+      version: '1.1.1',
+      layers: '',
+      styles: '',
+      format: 'image/jpeg',
+      transparent: false,
+      ...parameters,
+    };
+  }
+
+  override getImageUrl({ box, width, height }: View): string {
+    const [west, south, east, north] = box;
+    const systemKey = isAxisAware(this.wmsParams.version) ? 'crs' : 'srs';
+    const bbox = this.isNorthFirst ? [south, west, north, east] : box;
+    const parameters = {
+      ...this.wmsParams,
+      [systemKey]: this._map.options.crs!.code,
+      width,
+      height,
+      bbox: bbox.join(','),
+    };
+    const address = new URL(this.url, location.href);
+    const names = Object.keys(parameters);
+    for (const name of [...address.searchParams.keys()]) {
+      if (names.includes(name.toLowerCase())) address.searchParams.delete(name);
+    }
+    for (const [name, value] of Object.entries(parameters)) address.searchParams.append(name, String(value));
+    return address.href;
+  }
+}
+
+/** From version 1.3.0 on, services take boxes in the axis order of the coordinate system. */
+const isAxisAware = (version: unknown): boolean => Number.parseFloat(String(version)) >= 1.3;
+
+const TiledLayer = Map2DRedrawableMixin(WmsTileLayer, 'getTileUrl');
+const ImageLayer = Map2DRedrawableMixin(Map2DNonTiledWmsLayer, 'getImageUrl');
+
+interface WmsInputs {
+  readonly crsManager: Pick<CRSManager, 'getCRS'>;
+  readonly capabilitiesDetectorFactory: { create(service: object): CapabilitiesSource };
+  readonly modelManager: ModelProvider;
+}
+
+const wmsLogger = getLogger('Map2DWmsLayerCreator');
+
+/** All legend entries of the cluster in one layer of their service. */
+export const wmsLayerCreator =
+  ({ crsManager, capabilitiesDetectorFactory, modelManager }: WmsInputs): LayerCreator<L.Layer> =>
+  async (cluster) => {
+    const service = cluster.service!;
+    const detector = capabilitiesDetectorFactory.create(service);
+    const model = (await modelManager.getModel('service', service)) as ServiceModel;
+    const { version } = await detector.getServiceMetadata(model);
+    const layer = await createWmsLayer(crsManager, cluster, {
+      continuousWorld: true,
+      minZoom: 0,
+      maxZoom: 26,
+      version: version ?? findRecordedVersion(service),
+    });
+    return { displayed: true, layer, type: 'wms' };
+  };
+
+function findRecordedVersion({ serviceMetadata }: ServiceRecord): string {
+  const version = (serviceMetadata as { version?: string } | null | undefined)?.version;
+  if (version) {
+    wmsLogger.warn('DEPRECATED will be removed in 19.0');
+    return version;
+  }
+  wmsLogger.error('No service version can be found. Default version 1.1.1 will be used');
+  return '1.1.1';
+}
+
+/** The same for services of the platform, which are not asked what they can do. */
+export const zentroPlatformWmsLayerCreator =
+  ({ crsManager }: Pick<WmsInputs, 'crsManager'>): LayerCreator<L.Layer> =>
+  async (cluster) => {
+    const { version } = (cluster.service!.serviceMetadata ?? {}) as { version?: string };
+    const options = { continuousWorld: true, ...(version && { version }) };
+    return { displayed: true, layer: await createWmsLayer(crsManager, cluster, options), type: 'wms' };
+  };
+
+async function createWmsLayer(
+  crsManager: WmsInputs['crsManager'],
+  cluster: CrsAwareCluster,
+  settings: WmsOptions & { continuousWorld: boolean },
+): Promise<L.Layer> {
+  const { format, transparent, singleTile } = cluster.style.image as Record<string, never>;
+  const names = (await getSources(cluster)).map((source) => source.getLayerName());
+  const options = {
+    ...settings,
+    layers: (await Promise.all(names)).join(','),
+    // Whatever stands in the options is asked of the service, also without a value.
+    ...(!isAbsent(format) && { format }),
+    ...(!isAbsent(transparent) && { transparent }),
+    opacity: cluster.opacity,
+  };
+  // The display CRS may be shown with other axes than its own; services know only these.
+  const axes = (await crsManager.getCRS(cluster.crs.getCode())).getAxes();
+  const isNorthFirst = isAxisAware(settings.version) && axes.startsWith('n');
+  const Layer = singleTile === true ? ImageLayer : TiledLayer;
+  return new Layer(cluster.service!.url!, options, isNorthFirst);
+}

@@ -1,0 +1,87 @@
+import type { CrsBase } from '../../geo';
+import { InvalidArgument, isAbsent, type PlainObject } from '../../kernel/checks';
+import { findFsds, ownMember } from '../../kernel/objects';
+import type { ServiceModel } from '../../model/services';
+import {
+  checkAreObjects,
+  type LayerInfoResult,
+  MetadataCapabilitiesDetector,
+  type ServiceMetadata,
+  type TableRecord,
+} from './capabilities';
+import { storedMetadata } from './stored-metadata';
+import { findNamedLayer, TileMatrixDetector } from './tile-matrix-detectors';
+
+/** Detectors of the databases on the device, of which only the configuration knows anything. */
+
+const layerNameMembers = { dbTileLayer: 'layerName', dbFeatureType: 'tableName' };
+
+export class GpkgLocalCapabilitiesDetector extends TileMatrixDetector<TableRecord, ServiceMetadata> {
+  protected readonly titleMember = 'name';
+
+  constructor() {
+    super(storedMetadata);
+  }
+
+  /** A file has no endpoints. */
+  override async getEndpointMetadata(): Promise<never> {
+    throw new Error('NotImplemented');
+  }
+
+  protected override layerNameOf(fsdAsset: PlainObject): string {
+    const [fsd] = findFsds(fsdAsset, ({ service }) => ownMember(service, 'dbType') === 'gpkg');
+    if (fsd === undefined) throw new InvalidArgument('fsd does not exist');
+    const member = ownMember(layerNameMembers, fsd.type as string);
+    if (member === undefined) {
+      throw new InvalidArgument(
+        'Provided feature source description must be dbTileLayer or dbFeatureType type',
+      );
+    }
+    return fsd[member as string] as string;
+  }
+
+  protected async findLayer(serviceModel: ServiceModel, layerName: string) {
+    const detectedCaps = await this.getServiceMetadata(serviceModel);
+    return { layerInfo: findNamedLayer(detectedCaps.contents, layerName), detectedCaps };
+  }
+
+  /** Tiles are stored in one set, whatever the map's CRS. */
+  protected async findTileMatrixSet({
+    layerInfo,
+    detectedCaps,
+  }: LayerInfoResult<TableRecord, ServiceMetadata>) {
+    return detectedCaps.tileMatrixSets?.find(({ id }) => id === layerInfo.tileMatrixSetId);
+  }
+
+  protected async supportsCrs(serviceModel: ServiceModel, layerName: string, crsCode: string) {
+    const { layerInfo } = await this.findLayer(serviceModel, layerName);
+    return layerInfo.supportedCrses?.includes(crsCode) ?? false;
+  }
+}
+
+export class DbLocalCapabilitiesDetector extends MetadataCapabilitiesDetector {
+  constructor() {
+    super(storedMetadata);
+  }
+
+  override async verifyIfLayerSupportsCrs(
+    serviceModel: ServiceModel,
+    fsdAsset: PlainObject,
+    crs: Pick<CrsBase, 'getCode'>,
+  ): Promise<boolean> {
+    checkAreObjects({ serviceModel, fsdAsset, crs });
+    const { tables } = await this.getServiceMetadata(serviceModel);
+    const [fsd] = findFsds(fsdAsset, ({ type }) => type === 'dbFeatureType');
+    if (fsd === undefined) throw new InvalidArgument('dbFeatureType fsd does not exist');
+    const table = tables?.find(({ name }) => name === fsd.tableName);
+    return table?.supportedCrses?.includes(crs.getCode()) ?? false;
+  }
+
+  override async getName(serviceModel: ServiceModel, fsdAsset: PlainObject): Promise<string> {
+    checkAreObjects({ serviceModel, fsdAsset });
+    const { tables } = await this.getServiceMetadata(serviceModel);
+    const table = tables?.find(({ name }) => name === fsdAsset.tableName);
+    if (isAbsent(table?.name)) throw new InvalidArgument('name is not provided');
+    return table.name;
+  }
+}

@@ -1,0 +1,131 @@
+import type { CrsBase } from '../../geo';
+import { InvalidArgument, isAbsent, isObject, type PlainObject } from '../../kernel/checks';
+import { findFsds } from '../../kernel/objects';
+import type { QaptLegendEntry } from '../../model/raster-sources';
+import type { QaptServiceModel, WfsServiceModel, WmsServiceModel } from '../../model/services';
+import {
+  checkAreValid,
+  type FeatureTypeRecord,
+  type LayerRecord,
+  MetadataCapabilitiesDetector,
+} from './capabilities';
+
+type Crs = Pick<CrsBase, 'getCode'>;
+
+function titleOf(layer: LayerRecord | undefined): string {
+  if (isAbsent(layer?.title)) throw new Error('Cannot find provided layer name in capabilities');
+  return layer.title;
+}
+
+/** The first layer of that name, the layers above it behind it; nothing when there is none. */
+function findWithParents(layer: LayerRecord | null | undefined, name: unknown): readonly LayerRecord[] {
+  if (isAbsent(layer)) return [];
+  if (layer.name === name) return [layer];
+  for (const child of layer.layers ?? []) {
+    const found = findWithParents(child, name);
+    if (found.length > 0) return [...found, layer];
+  }
+  return [];
+}
+
+export class WmsCapabilitiesDetector extends MetadataCapabilitiesDetector {
+  /** A layer supports what it or any layer above it lists. */
+  override async verifyIfLayerSupportsCrs(
+    serviceModel: WmsServiceModel,
+    fsdAsset: PlainObject,
+    crs: Crs,
+  ): Promise<boolean> {
+    checkAreValid({
+      serviceModel: isObject(serviceModel),
+      layerName: typeof fsdAsset?.layerName === 'string',
+      crs: isObject(crs),
+    });
+    if (await serviceModel.getOmitCrsDetection()) return true;
+    const { rootLayer } = await this.getServiceMetadata(serviceModel);
+    const code = crs.getCode();
+    return findWithParents(rootLayer, fsdAsset.layerName).some((layer) => layer.crs?.includes(code));
+  }
+
+  override async getName(serviceModel: WmsServiceModel, fsdAsset: PlainObject): Promise<string> {
+    checkAreValid({ serviceModel: isObject(serviceModel) });
+    const { rootLayer } = await this.getServiceMetadata(serviceModel);
+    return titleOf(findWithParents(rootLayer, fsdAsset.layerName)[0]);
+  }
+}
+
+/** Published maps list their legends as layers, and the items of a legend as the layers of these, by number. */
+export class QaptCapabilitiesDetector extends MetadataCapabilitiesDetector {
+  override async verifyIfLayerSupportsCrs(
+    serviceModel: QaptServiceModel,
+    _fsdAsset: PlainObject,
+    crs: Crs,
+  ): Promise<boolean> {
+    checkAreValid({ serviceModel: isObject(serviceModel), crs: isObject(crs) });
+    const { rootLayer } = await this.getServiceMetadata(serviceModel);
+    return rootLayer?.crs?.includes(crs.getCode()) ?? false;
+  }
+
+  override async getName(serviceModel: QaptServiceModel, fsdAsset: PlainObject): Promise<string> {
+    checkAreValid({ serviceModel: isObject(serviceModel), params: isObject(fsdAsset) });
+    const { rootLayer } = await this.getServiceMetadata(serviceModel);
+    const [entry] = (fsdAsset.legendEntries ?? []) as readonly QaptLegendEntry[];
+    const items = (rootLayer?.layers ?? [])
+      .filter(({ name }) => name === String(entry?.LegendId))
+      .flatMap(({ layers }) => layers ?? []);
+    return titleOf(items.find(({ name }) => name === String(entry?.Id)));
+  }
+}
+
+interface TypeName {
+  readonly localName: string;
+}
+
+/** Services differ in how they write namespaces, so the local name decides. */
+export const findFeatureTypeByTypeName = (
+  featureTypes: readonly FeatureTypeRecord[] | undefined,
+  typeName: TypeName | undefined,
+): FeatureTypeRecord | undefined =>
+  typeName && featureTypes?.find(({ name }) => name?.localName === typeName.localName);
+
+export const checkIfFeatureTypeSupportsCrs = (
+  { defaultCrs, otherCrses = [] }: FeatureTypeRecord,
+  crsCode: string,
+): boolean => defaultCrs === crsCode || otherCrses.flat().includes(crsCode);
+
+export class WfsCapabilitiesDetector extends MetadataCapabilitiesDetector {
+  override async verifyIfLayerSupportsCrs(
+    serviceModel: WfsServiceModel,
+    fsdAsset: PlainObject,
+    crs: Crs,
+  ): Promise<boolean> {
+    if (isAbsent(serviceModel)) throw new InvalidArgument('serviceModel cannot be null');
+    return (
+      (await serviceModel.getOmitCrsDetection()) ||
+      this.verifyIfLayerReallySupportsCrs(serviceModel, fsdAsset, crs)
+    );
+  }
+
+  /** Also for services that are trusted to transform whatever is asked of them. */
+  async verifyIfLayerReallySupportsCrs(
+    serviceModel: WfsServiceModel,
+    fsdAsset: PlainObject,
+    crs: Crs,
+  ): Promise<boolean> {
+    checkAreValid({ fsdAsset: !isAbsent(fsdAsset) });
+    if (isAbsent(serviceModel)) throw new InvalidArgument('serviceModel cannot be null');
+    checkAreValid({ crs: isObject(crs) });
+    const { featureTypes } = await this.getServiceMetadata(serviceModel);
+    const sources = findFsds(fsdAsset, ({ type }) => type === 'wfsFeatureType');
+    if (sources.length !== 1) throw new Error('There must be exactly one fsd of type wfsFeatureType');
+    const typeName = sources[0]?.typeName as TypeName | undefined;
+    checkAreValid({ layerName: typeof typeName?.localName === 'string' });
+    const featureType = findFeatureTypeByTypeName(featureTypes, typeName);
+    if (featureType === undefined) throw new Error(`The service has no feature type ${typeName?.localName}`);
+    return checkIfFeatureTypeSupportsCrs(featureType, crs.getCode());
+  }
+
+  override async getName(serviceModel: WfsServiceModel, fsdAsset: PlainObject): Promise<string | undefined> {
+    const { featureTypes } = await this.getServiceMetadata(serviceModel);
+    return findFeatureTypeByTypeName(featureTypes, fsdAsset.typeName as TypeName | undefined)?.title;
+  }
+}
