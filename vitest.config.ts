@@ -57,6 +57,7 @@ export default defineConfig({
           name: 'e2e',
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
+          globalSetup: 'e2e/build-page.ts',
           testTimeout: 60_000,
           hookTimeout: 120_000,
         },

@@ -1,104 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { createCanvas, loadImage } from '@napi-rs/canvas';
-import { type Browser, chromium, type Page } from 'playwright';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { describe, expect } from 'vitest';
 import { demoAccount, inspectorAccount } from '../demo/configuration-service';
 import type { Fault } from '../demo/controls';
-import { type Demo, startDemo } from '../demo/server';
 import { sampleConfiguration } from '../src/model/sample';
-import { pageFolder } from '../tools/build';
-import { chromiumPath } from '../tools/chromium';
+import { pageFolder, test } from './fixtures';
 
-const serviceUrl = (demo: Demo) => `${demo.address}/configuration-service`;
-
-/** Somebody with a phone, in front of the built page. */
-class User {
-  constructor(
-    readonly page: Page,
-    readonly demo: Demo,
-  ) {}
-
-  readonly press = (name: string) => this.page.getByRole('button', { name, exact: true }).click();
-
-  async pressKeys(...keys: string[]): Promise<void> {
-    for (const key of keys) await this.page.keyboard.press(key);
-  }
-
-  async pressInSideBar(title: string): Promise<void> {
-    await this.press('Menu');
-    await this.page.locator('.sideBarButton', { hasText: title }).click();
-  }
-
-  readonly expectScreen = (title: string) => this.page.getByRole('heading', { name: title }).waitFor();
-  readonly expectAlert = (text: string) =>
-    this.page.getByRole('alert').getByText(text, { exact: true }).waitFor();
-
-  async expectMap(name: string): Promise<void> {
-    await this.page.waitForFunction(() => document.querySelector('.mapSection > .active') === null);
-    const headlines = await this.page.locator('.sideBarButtonHeadline').allTextContents();
-    expect(headlines).toContain(`Current: ${name}`);
-  }
-
-  async openStartScreen(query = ''): Promise<void> {
-    await this.page.goto(this.demo.address + query);
-    await this.press('Accept');
-    await this.expectScreen('Enter Configuration URL');
-  }
-
-  async goToService(): Promise<void> {
-    await this.page.getByLabel('Configuration URL').fill(serviceUrl(this.demo));
-    await this.press('Continue');
-  }
-
-  async signIn({ username, password } = demoAccount): Promise<void> {
-    await this.page.getByLabel('Login').fill(username);
-    await this.page.getByLabel('Password').fill(password);
-    await this.press('Sign in');
-  }
-
-  async openMap(name = 'World map'): Promise<void> {
-    await this.openStartScreen();
-    await this.goToService();
-    await this.signIn();
-    await this.press(name);
-    await this.expectMap(name);
-  }
-
-  /** The shares of sea and land in what the screen shows. */
-  async lookAtMap(): Promise<{ sea: number; land: number }> {
-    const picture = await loadImage(await this.page.screenshot());
-    const context = createCanvas(picture.width, picture.height).getContext('2d');
-    context.drawImage(picture, 0, 0);
-    const { data } = context.getImageData(0, 0, picture.width, picture.height);
-    let sea = 0;
-    let land = 0;
-    for (let index = 0; index < data.length; index += 4) {
-      const blueness = data[index + 2]! - data[index]!;
-      if (blueness > 40) sea++;
-      else if (blueness < -4 && data[index]! > 235) land++;
-    }
-    const total = data.length / 4;
-    return { sea: sea / total, land: land / total };
-  }
-}
-
-let browser: Browser;
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath() });
-});
-afterAll(() => browser.close());
-
-const it = test.extend<{ user: User }>({
-  // biome-ignore lint/correctness/noEmptyPattern: this is how a fixture says that it needs no other.
-  user: async ({}, use) => {
-    const demo = await startDemo({ port: 0, pageFolder });
-    const device = await browser.newContext({ viewport: { width: 360, height: 740 }, hasTouch: true });
-    await use(new User(await device.newPage(), demo));
-    await device.close();
-    await demo.close();
-  },
-}).concurrent;
+const it = test.concurrent;
 
 it('a new user comes from the agreement to a map that can be seen', async ({ user, expect }) => {
   await user.openMap();
@@ -106,10 +14,12 @@ it('a new user comes from the agreement to a map that can be seen', async ({ use
   await expect.poll(() => user.lookAtMap(), { timeout: 10_000 }).toEqual(view);
 });
 
-it('a configuration that uses all there is opens, also where the services are missing', async ({ user }) => {
-  const configuration = { ...sampleConfiguration(user.demo.address), startingWorkspaceId: 'harbour' };
-  await user.page.route('**/configuration', (route) => route.fulfill({ json: configuration }));
-  await user.openMap();
+it('a configuration that uses all there is opens, also where the services are missing', async ({
+  openMap,
+}) => {
+  const user = await openMap('World map', {
+    change: (_, demo) => ({ ...sampleConfiguration(demo.address), startingWorkspaceId: 'harbour' }),
+  });
   await user.page.locator('.leaflet-tile-loaded').first().waitFor();
 });
 
@@ -284,6 +194,7 @@ it('the page refuses scripts of other origins and evaluated code', async ({ user
     `${demo.address.replace('127.0.0.1', 'localhost')}/custom.js`,
   );
   expect(refusals.sort()).toEqual(['script-src', 'script-src-attr', 'script-src-elem']);
+  expect(user.errors.splice(0)).toMatchObject([{ name: 'EvalError' }]);
 });
 
 it('no secret reaches the log or lies on the device in the clear', async ({ user }) => {

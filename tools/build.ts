@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { build, type InlineConfig, type LibraryOptions } from 'vite';
@@ -8,14 +8,18 @@ import { build, type InlineConfig, type LibraryOptions } from 'vite';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 export const pageFolder = join(root, 'dist');
 
-const configOf = (lib: LibraryOptions, options: InlineConfig['build'] = {}): InlineConfig => ({
+const configOf = (
+  outDir: string,
+  lib: LibraryOptions,
+  options: InlineConfig['build'] = {},
+): InlineConfig => ({
   root,
   configFile: false,
   logLevel: 'warn',
   publicDir: false,
   define: { 'process.env.NODE_ENV': '"production"' },
   build: {
-    outDir: pageFolder,
+    outDir,
     emptyOutDir: false,
     target: 'es2022',
     assetsInlineLimit: 100_000,
@@ -25,14 +29,14 @@ const configOf = (lib: LibraryOptions, options: InlineConfig['build'] = {}): Inl
 });
 
 /** Local databases run in a worker of their own, which loads its engine as a file when the first one opens. */
-const databaseWorker: InlineConfig = {
+const databaseWorker = (outDir: string): InlineConfig => ({
   root,
   configFile: false,
   logLevel: 'warn',
   publicDir: false,
   base: './',
   build: {
-    outDir: pageFolder,
+    outDir,
     emptyOutDir: false,
     target: 'es2022',
     assetsInlineLimit: 0,
@@ -41,11 +45,12 @@ const databaseWorker: InlineConfig = {
       output: { entryFileNames: 'sqlite-worker.js', assetFileNames: '[name][extname]' },
     },
   },
-};
+});
 
 /** Writes the deployable folder: the page, its scripts and sheet, and the files that a deployment may replace. */
-export async function buildPage(): Promise<void> {
+export async function buildPage(folder = pageFolder): Promise<void> {
   const app = configOf(
+    folder,
     {
       entry: 'src/app/main.ts',
       name: 'app',
@@ -59,17 +64,17 @@ export async function buildPage(): Promise<void> {
   // The page's own files are copied first, so that what is built stands.
   await build({ ...app, publicDir: 'public', build: { ...app.build, emptyOutDir: true } });
   await build(
-    configOf({
+    configOf(folder, {
       entry: 'src/device/browser/main.ts',
       name: 'bridge',
       formats: ['iife'],
       fileName: () => 'bridge.js',
     }),
   );
-  await build(databaseWorker);
-  allowInlineScript(join(pageFolder, 'index.html'));
-  const size = gzipSync(readFileSync(join(pageFolder, 'app.js'))).length / 1024;
-  console.log(`Built dist/. app.js is ${size.toFixed(0)} KiB compressed.`);
+  await build(databaseWorker(folder));
+  allowInlineScript(join(folder, 'index.html'));
+  const size = gzipSync(readFileSync(join(folder, 'app.js'))).length / 1024;
+  console.log(`Built ${basename(folder)}/. app.js is ${size.toFixed(0)} KiB compressed.`);
 }
 
 /** The page's policy names its one inline script by its hash. */

@@ -1,0 +1,97 @@
+import { createCanvas, loadImage } from '@napi-rs/canvas';
+import type { Page } from 'playwright';
+import { expect } from 'vitest';
+import { demoAccount } from '../demo/configuration-service';
+import type { Demo } from '../demo/server';
+import type { ConfigurationDocument } from '../src/model/schema';
+
+export type DocumentChange = (document: ConfigurationDocument, demo: Demo) => unknown;
+
+export const serviceUrl = (demo: Demo) => `${demo.address}/configuration-service`;
+
+const isDocument = (value: unknown) => typeof value === 'object' && value !== null && 'schema' in value;
+
+/** Somebody with a phone, in front of the built page. */
+export class User {
+  /** What the page threw and nobody caught. Any that is left here at the end fails the test. */
+  readonly errors: Error[] = [];
+
+  constructor(
+    readonly page: Page,
+    readonly demo: Demo,
+  ) {
+    page.on('pageerror', (error) => this.errors.push(error));
+  }
+
+  /** Every document that the service hands out from now on is changed so: in place, or by answering another. */
+  async changeDocuments(change: DocumentChange): Promise<void> {
+    await this.page.route(`${serviceUrl(this.demo)}/configuration`, async (route) => {
+      const document = await (await route.fetch()).json();
+      const answer = change(document, this.demo);
+      await route.fulfill({ json: isDocument(answer) ? answer : document });
+    });
+  }
+
+  readonly press = (name: string) => this.page.getByRole('button', { name, exact: true }).click();
+
+  async pressKeys(...keys: string[]): Promise<void> {
+    for (const key of keys) await this.page.keyboard.press(key);
+  }
+
+  async pressInSideBar(title: string): Promise<void> {
+    await this.press('Menu');
+    await this.page.locator('.sideBarButton', { hasText: title }).click();
+  }
+
+  readonly expectScreen = (title: string) => this.page.getByRole('heading', { name: title }).waitFor();
+  readonly expectAlert = (text: string) =>
+    this.page.getByRole('alert').getByText(text, { exact: true }).waitFor();
+
+  async expectMap(name: string): Promise<void> {
+    await this.page.waitForFunction(() => document.querySelector('.mapSection > .active') === null);
+    const headlines = await this.page.locator('.sideBarButtonHeadline').allTextContents();
+    expect(headlines).toContain(`Current: ${name}`);
+  }
+
+  async openStartScreen(query = ''): Promise<void> {
+    await this.page.goto(this.demo.address + query);
+    await this.press('Accept');
+    await this.expectScreen('Enter Configuration URL');
+  }
+
+  async goToService(): Promise<void> {
+    await this.page.getByLabel('Configuration URL').fill(serviceUrl(this.demo));
+    await this.press('Continue');
+  }
+
+  async signIn({ username, password } = demoAccount): Promise<void> {
+    await this.page.getByLabel('Login').fill(username);
+    await this.page.getByLabel('Password').fill(password);
+    await this.press('Sign in');
+  }
+
+  async openMap(name = 'World map'): Promise<void> {
+    await this.openStartScreen();
+    await this.goToService();
+    await this.signIn();
+    await this.press(name);
+    await this.expectMap(name);
+  }
+
+  /** The shares of sea and land in what the screen shows. */
+  async lookAtMap(): Promise<{ sea: number; land: number }> {
+    const picture = await loadImage(await this.page.screenshot());
+    const context = createCanvas(picture.width, picture.height).getContext('2d');
+    context.drawImage(picture, 0, 0);
+    const { data } = context.getImageData(0, 0, picture.width, picture.height);
+    let sea = 0;
+    let land = 0;
+    for (let index = 0; index < data.length; index += 4) {
+      const blueness = data[index + 2]! - data[index]!;
+      if (blueness > 40) sea++;
+      else if (blueness < -4 && data[index]! > 235) land++;
+    }
+    const total = data.length / 4;
+    return { sea: sea / total, land: land / total };
+  }
+}
