@@ -1,3 +1,4 @@
+export type * from './feature-info-helper-data';
 export * from './gestures';
 export type * from './map-adapter';
 export { MapModeDetector } from './map-mode-detector';

@@ -390,10 +390,9 @@ it('collects what the displayed layers know of a place, in legend order', async 
       ],
     ],
   });
-  expect(await map.adapter.getFeatureInfoHelperDataAtPoint('p' as never, 'f' as never, 'o')).toEqual([
-    'p',
-    'answer',
-  ]);
+  expect(await map.adapter.getFeatureInfoHelperDataAtPoint('p' as never, 'f' as never, 'o' as never)).toEqual(
+    ['p', 'answer'],
+  );
   expect(prepare).toHaveBeenCalledWith(map.adapter, 'p', 'f', 'o');
 });
 

@@ -1,11 +1,12 @@
 import { BoundingBox, type Box, type CrsBase, Feature, Point, Polygon, type Wgs84Box } from '../geo';
-import { InvalidArgument, isAbsent, isObject } from '../kernel/checks';
+import { InvalidArgument, isObject } from '../kernel/checks';
 import { AnnouncingSource } from '../kernel/events';
 import { logFailure } from '../kernel/logging';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ActiveCameraPositionHandle } from '../workspace/active-camera';
 import type { AttributionModel } from '../workspace/attributions';
-import type { FeatureEvent, GestureDispatcher, MapGesture } from './gestures';
+import type { FeatureInfoHelperData } from './feature-info-helper-data';
+import type { FeatureEvent, FeatureMetadata, GestureDispatcher, MapGesture } from './gestures';
 import { LegendDisplay, type LegendDisplayInputs } from './legend-display';
 import type { DisplayedLayer, EastNorthBox, MapAdapter, MapAdapterEvents, ScreenPoint } from './map-adapter';
 import { latLngDefinition, MapRenderer, type RendererInputs } from './map-renderer';
@@ -84,14 +85,14 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   readonly getFeatureInfoHelperDataAtPoint = async (
     position: Point,
     feature: Feature,
-    options?: unknown,
-  ): Promise<unknown[]> => {
+    metadata?: FeatureMetadata,
+  ): Promise<FeatureInfoHelperData[]> => {
     const answers = this.display
       .getDisplayedLayers()
       .map(({ featureInfoHelperDataPreparator }) =>
-        featureInfoHelperDataPreparator?.prepare(this, position, feature, options),
+        featureInfoHelperDataPreparator?.prepare(this, position, feature, metadata),
       );
-    return (await Promise.all(answers)).filter((data) => !isAbsent(data)).flat();
+    return (await Promise.all(answers)).flatMap((data) => data ?? []);
   };
 
   readonly getCurrentDisplayCrs = () => this.renderer.getDisplayCrs();

@@ -2,6 +2,8 @@ import type { BoundingBox, Box, CrsBase, CrsRequest, Feature, Point, Polygon } f
 import type { EventHandler, Listenable } from '../kernel/contracts';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { AttributionModel } from '../workspace/attributions';
+import type { FeatureInfoHelperData } from './feature-info-helper-data';
+import type { FeatureMetadata } from './gestures';
 
 /** What the rest of the client knows of the map. */
 
@@ -37,9 +39,14 @@ export interface DisplayStateChange {
 export type LayerType =
   'osm' | 'bing' | 'wms' | 'here' | 'qapt' | 'wmts' | 'wfs' | 'gpkg' | 'simpleImage' | 'search' | 'temp';
 
-/** Finds out what a feature-information request needs to know of one layer. */
+/** Finds out what a feature-information request needs to know of one layer, in the order of its legend entries. */
 export interface FeatureInfoHelperDataPreparator {
-  prepare(adapter: MapAdapter, position: Point, feature: Feature, options?: unknown): unknown;
+  prepare(
+    adapter: MapAdapter,
+    position: Point,
+    feature: Feature,
+    metadata?: FeatureMetadata,
+  ): Promise<FeatureInfoHelperData[]>;
 }
 
 /** A layer of the map widget that shows one or more legend entries. */
@@ -78,8 +85,12 @@ export interface MapAdapter<L = unknown> extends Listenable<MapAdapterEvents> {
   /** Nothing for an entry that is displayed, or that the map does not know. */
   getNoDisplayReason(legendEntry: LegendEntryModelBase): NoDisplayReason | undefined;
   getLastBroadcastedDisplayStateChange(): DisplayStateChange | undefined;
-  /** What the displayed layers know for a feature-information request at a place, in legend order. */
-  getFeatureInfoHelperDataAtPoint(position: Point, feature: Feature, options?: unknown): Promise<unknown[]>;
+  /** What the displayed layers know for a feature-information request at a place (in any CRS), in legend order. */
+  getFeatureInfoHelperDataAtPoint(
+    position: Point,
+    feature: Feature,
+    metadata?: FeatureMetadata,
+  ): Promise<FeatureInfoHelperData[]>;
 
   /** As the camera position names it; nothing before the first. */
   getCurrentDisplayCrs(): CrsRequest | undefined;

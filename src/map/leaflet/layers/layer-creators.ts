@@ -4,6 +4,7 @@ import type { NetworkConnectionStatusEmitter } from '../../../device/network';
 import type { Lifetime } from '../../../kernel/lifetime';
 import type { Models } from '../../../model/models';
 import type { Services } from '../../../services';
+import { answeringTaps } from '../../feature-info-preparators';
 import type { LayerCreatorRow } from '../../legend-display';
 import { bingMapsLayerCreator } from './bing-maps-layer';
 import { createHereLayer, createOsmLayer, simpleImageLayerCreator } from './tile-layers';
@@ -25,7 +26,11 @@ export function createLayerCreators(
 ): LayerCreatorRow<L.Layer>[] {
   const { crsManager, modelManager } = models;
   const { capabilitiesDetectorFactory } = services;
-  const createWmsLayer = wmsLayerCreator({ crsManager, modelManager, capabilitiesDetectorFactory });
+  const createWmsLayer = answeringTaps(
+    'wms',
+    wmsLayerCreator({ crsManager, modelManager, capabilitiesDetectorFactory }),
+    { models, services },
+  );
   return [
     ...extendedLayerCreatorFactoryPatterns,
     [{ service: { type: 'osmService' } }, createOsmLayer],

@@ -1,0 +1,162 @@
+import { AxisOrderMapperCreator, type CRSManager, type Feature, type Point, type Position } from '../geo';
+import { checkIfIsNonEmptyString } from '../kernel/checks';
+import { getLogger } from '../kernel/logging';
+import type { ModelProvider } from '../model/document/model-manager';
+import type { LegendEntryModelBase } from '../model/legends';
+import type { QaptLegendEntry } from '../model/raster-sources';
+import type { ServiceModel } from '../model/services';
+import type { LayerRecord } from '../services/capabilities/capabilities';
+import type { CrsAwareCluster } from './clusters';
+import type { AskedAroundPoint, AskedInCrs, FeatureInfoHelperData } from './feature-info-helper-data';
+import type { FeatureMetadata } from './gestures';
+import type { CapabilitiesSource } from './legend-clusterer';
+import type { LayerCreator } from './legend-display';
+import type { FeatureInfoHelperDataPreparator, MapAdapter } from './map-adapter';
+
+export interface PreparatorInputs {
+  readonly models: { readonly crsManager: Pick<CRSManager, 'getCRS'>; readonly modelManager: ModelProvider };
+  readonly services: {
+    readonly capabilitiesDetectorFactory: { create(service: object): CapabilitiesSource };
+  };
+}
+
+/** One tap, as one legend entry is asked about it. */
+interface Question {
+  readonly adapter: MapAdapter;
+  readonly position: Point;
+  readonly feature: Feature;
+  readonly metadata: FeatureMetadata | undefined;
+  readonly cluster: CrsAwareCluster;
+  readonly entry: LegendEntryModelBase;
+  readonly asked: AskedInCrs;
+}
+
+/** Answers nothing for an entry that has nothing to say. */
+type EntryPreparator = (
+  question: Question,
+  inputs: PreparatorInputs,
+) => Promise<FeatureInfoHelperData | undefined>;
+
+const maxFeaturesCount = 25;
+/** Pixels to each side of a tap. */
+const tolerance = 5;
+const logger = getLogger('FeatureInfoHelperDataPreparator');
+
+const preparators = {
+  async wms({ adapter, position, cluster, entry, asked }, { models, services }) {
+    const source = asked.source as typeof asked.source & { getLayerName(): Promise<string> };
+    const layerName = await source.getLayerName();
+    const service = (await models.modelManager.getModel('service', cluster.service!)) as ServiceModel;
+    const detector = services.capabilitiesDetectorFactory.create(cluster.service!);
+    const { rootLayer } = await detector.getServiceMetadata(service);
+    const layer = findLayer(rootLayer ? [rootLayer] : [], layerName);
+    if (layer === undefined) logger.warn(`Couldn't find layer named ${layerName} in serviceMetadata`);
+    if (!layer?.isQueryable) return undefined;
+    const [[west, south, east, north], mapSize, screenCoordinates, style] = await Promise.all([
+      adapter.getBoundingBox(),
+      adapter.getSize(),
+      adapter.getScreenCoordinatesForPosition(position),
+      (await entry.getStyle()).toAsset(),
+    ]);
+    const isNorthFirst = asked.currentDisplayCrs.getAxes().startsWith('n');
+    return {
+      kind: 'wms',
+      ...asked,
+      boundingBox: isNorthFirst ? [south, west, north, east] : [west, south, east, north],
+      layerNames: [layerName],
+      mapSize,
+      maxFeatures: maxFeaturesCount,
+      screenCoordinates,
+      style,
+    };
+  },
+
+  wfs: async (question) => ({ kind: 'wfs', ...(await askAroundPoint(question)) }),
+
+  async qapt(question) {
+    const sources = (await question.asked.clusterDataset.getSources()) as readonly {
+      getLegendEntries?(): Promise<QaptLegendEntry[] | undefined>;
+    }[];
+    const entries = await Promise.all(sources.map((source) => source.getLegendEntries?.()));
+    const qaptLegendEntries = entries.flatMap((own) => own ?? []);
+    return { kind: 'qapt', ...(await askAroundPoint(question)), qaptLegendEntries };
+  },
+
+  async db({ feature, metadata, asked }) {
+    if (metadata === undefined) return undefined;
+    const featureMoniker = metadata.getFeatureClassId();
+    checkIfIsNonEmptyString('featureMoniker', featureMoniker);
+    return { kind: 'db', ...asked, feature, featureMoniker };
+  },
+} satisfies Record<string, EntryPreparator>;
+
+export type PreparatorKind = keyof typeof preparators;
+
+/** Level by level: a layer near the root wins over a deeper one of the same name. */
+function findLayer(level: readonly LayerRecord[], name: string): LayerRecord | undefined {
+  if (level.length === 0) return undefined;
+  const below = (): LayerRecord[] => level.flatMap(({ layers }) => layers ?? []);
+  return level.find((layer) => layer.name === name) ?? findLayer(below(), name);
+}
+
+async function askAroundPoint({ adapter, position, entry, asked }: Question): Promise<AskedAroundPoint> {
+  const { currentDisplayCrs } = asked;
+  const { x, y } = await adapter.getScreenCoordinatesForPosition(position);
+  const findCorner = async (right: number, down: number): Promise<Position> => {
+    const corner = await adapter.getPositionForScreenCoordinatesInDisplayCrs({
+      x: x + right * tolerance,
+      y: y + down * tolerance,
+    });
+    return AxisOrderMapperCreator(corner.getCRS().getAxes(), currentDisplayCrs.getAxes())(corner.getCoords());
+  };
+  const ring = await Promise.all([
+    findCorner(-1, 1),
+    findCorner(1, 1),
+    findCorner(1, -1),
+    findCorner(-1, -1),
+  ]);
+  return {
+    ...asked,
+    polygonGeometryAroundPoint: {
+      type: 'Polygon',
+      coordinates: [[...ring, ring[0]]],
+      crsCode: currentDisplayCrs.getCode(),
+    },
+    style: await (await (await entry.getStyle()).getFeatureInfoStyle()).toAsset(),
+  };
+}
+
+export function createPreparator(
+  kind: PreparatorKind,
+  cluster: CrsAwareCluster,
+  inputs: PreparatorInputs,
+): FeatureInfoHelperDataPreparator {
+  const prepareEntry: EntryPreparator = preparators[kind];
+  return {
+    async prepare(adapter, position, feature, metadata) {
+      const answers = cluster.getLegendEntries().map(async (entry) => {
+        const clusterDataset = await entry.getDataset();
+        const [source] = await clusterDataset.getSources();
+        if (source === undefined || (await entry.isLocatable()) === false) return undefined;
+        try {
+          // The map may be shown with other axes than those of its code; filters and services know only these.
+          const currentDisplayCrs = await inputs.models.crsManager.getCRS(cluster.crs.getCode());
+          const asked = { clusterDataset, source, currentDisplayCrs };
+          return await prepareEntry({ adapter, position, feature, metadata, cluster, entry, asked }, inputs);
+        } catch (error) {
+          return { kind: 'failed', clusterDataset, source, error } as const;
+        }
+      });
+      return (await Promise.all(answers)).filter((answer) => answer !== undefined);
+    },
+  };
+}
+
+/** The same layers, answering taps with helper data of one kind. */
+export const answeringTaps =
+  <L>(kind: PreparatorKind, createLayer: LayerCreator<L>, inputs: PreparatorInputs): LayerCreator<L> =>
+  async (cluster, ...more) => {
+    const state = await createLayer(cluster, ...more);
+    if (!state.displayed) return state;
+    return { ...state, featureInfoHelperDataPreparator: createPreparator(kind, cluster, inputs) };
+  };
