@@ -107,6 +107,31 @@ describe('the HTTP client', () => {
     controller.abort();
     await expect(request).rejects.toThrow('ConnectionError: aborted');
   });
+
+  it('waits for an answer that keeps arriving, but not for one that stops half way', async ({
+    onTestFinished,
+  }) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const bytes = new TextEncoder().encode('Łódź');
+    vi.stubGlobal('fetch', async (path: string, { signal }: RequestInit) => {
+      const start = (body: ReadableStreamDefaultController) => {
+        signal?.addEventListener('abort', () => body.error(signal.reason));
+        for (const [index, byte] of bytes.entries()) {
+          setTimeout(() => body.enqueue(Uint8Array.of(byte)), (index + 1) * 20_000);
+        }
+        if (path === 'whole') setTimeout(() => body.close(), bytes.length * 20_000 + 1);
+      };
+      return new Response(new ReadableStream({ start }));
+    });
+    const client = createHttpClient(timeoutAfter(30_000));
+    const outcomes = Promise.allSettled([client('whole'), client('stalled')]);
+    await vi.advanceTimersByTimeAsync(bytes.length * 20_000 + 30_000);
+    expect(await outcomes).toMatchObject([
+      { value: { entity: 'Łódź' } },
+      { reason: { message: 'ConnectionError: no answer within 30000 ms' } },
+    ]);
+  });
 });
 
 it.each([

@@ -8,6 +8,8 @@ export interface HttpRequest {
   readonly entity?: unknown;
   readonly headers?: Readonly<Record<string, string>> | undefined;
   readonly signal?: AbortSignal | undefined;
+  /** Called whenever a piece of the answer arrives. */
+  readonly onProgress?: (() => void) | undefined;
 }
 
 export interface HttpResponse<T = unknown> {
@@ -80,7 +82,7 @@ const fetchTransport: Send = async (request) => {
       body: (entity ?? null) as BodyInit | null,
       signal: signal ?? null,
     });
-    bytes = await response.arrayBuffer();
+    bytes = await readBody(response, request.onProgress);
   } catch (error) {
     throw new HttpError(`ConnectionError: ${errorText(error)}`, request, undefined, error);
   }
@@ -94,6 +96,25 @@ const fetchTransport: Send = async (request) => {
       : new Blob([bytes], { type: contentType }),
   };
 };
+
+async function readBody(response: Response, onProgress: (() => void) | undefined): Promise<ArrayBuffer> {
+  if (!onProgress || !response.body) return response.arrayBuffer();
+  const reader = response.body.getReader();
+  const pieces: Uint8Array[] = [];
+  for (;;) {
+    onProgress();
+    const { done, value } = await reader.read();
+    if (done) break;
+    pieces.push(value);
+  }
+  const bytes = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0));
+  let offset = 0;
+  for (const piece of pieces) {
+    bytes.set(piece, offset);
+    offset += piece.length;
+  }
+  return bytes.buffer;
+}
 
 function decode(bytes: ArrayBuffer, contentType: string): string {
   const charset = /charset="?([\w-]+)/i.exec(contentType)?.[1] ?? 'utf-8';
@@ -138,6 +159,10 @@ function writeJson(request: HttpRequest): HttpRequest {
   };
 }
 
+/**
+ * Fails a request after so long a silence; an answer that keeps arriving may take its time. A page cannot see its
+ * own body leave, so sending counts as silence: large uploads need a client without this step.
+ */
 export const timeoutAfter =
   (milliseconds: number): Step =>
   (next) =>
@@ -146,14 +171,20 @@ export const timeoutAfter =
     const controller = new AbortController();
     const cancel = () => controller.abort(request.signal?.reason);
     let isLate = false;
-    const timer = setTimeout(() => {
+    const giveUp = () => {
       isLate = true;
       controller.abort();
-    }, milliseconds);
+    };
+    let timer = setTimeout(giveUp, milliseconds);
+    const onProgress = () => {
+      clearTimeout(timer);
+      timer = setTimeout(giveUp, milliseconds);
+      request.onProgress?.();
+    };
     if (request.signal?.aborted) cancel();
     request.signal?.addEventListener('abort', cancel);
     try {
-      return await next({ ...request, signal: controller.signal });
+      return await next({ ...request, signal: controller.signal, onProgress });
     } catch (error) {
       if (!isLate) throw error;
       throw new HttpError(`ConnectionError: no answer within ${milliseconds} ms`, request, undefined, error);
