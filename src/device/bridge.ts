@@ -77,7 +77,10 @@ export interface SecureStore {
   keys(success: Success<string[]>, failure: Failure): void;
 }
 
-/** Addresses that end with "/"; each platform has the one that its name stands beside. */
+/**
+ * Addresses that end with "/"; each platform has the one that its name stands beside. It must lie within the root
+ * that `requestFileSystem` answers, and begin with that root's `nativeURL`: the app writes nowhere else.
+ */
 export interface DeviceDirectories {
   /** Android */
   readonly externalDataDirectory?: string;
@@ -89,6 +92,7 @@ export interface DeviceDirectories {
 
 export interface FileSystemPlugin {
   createFileReader(): FileReader;
+  /** The root must hold the data directory: see `DeviceDirectories`. */
   requestFileSystem(
     type: number,
     size: number,
@@ -105,6 +109,19 @@ export interface FileSystemPlugin {
 
 /** The code of the reason when an entry isn't there. */
 export const NOT_FOUND = 1;
+
+/**
+ * The name that one segment of a file's address stands for. Addresses are percent-encoded, names and the paths that
+ * a directory is asked for are not. What is no escape stays as it is, and so does one that would leave the segment.
+ */
+export const nameOfSegment = (segment: string): string =>
+  segment.replace(/(?:%(?!2f|5c)[0-9a-f]{2})+/gi, (escapes) => {
+    try {
+      return decodeURIComponent(escapes);
+    } catch {
+      return escapes;
+    }
+  });
 
 interface Entry {
   readonly name: string;

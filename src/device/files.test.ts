@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { PrivateFiles } from './browser/file-system';
 import { File } from './files';
 
@@ -14,6 +14,16 @@ test('a saved file holds exactly the data, in the root as in a new directory', a
   }
 });
 
+test('a save that fails leaves the old file whole, and nothing beside it', async () => {
+  const path = `${root}full/note.txt`;
+  await file.save(path, 'old');
+  const full = new DOMException('The storage is full', 'QuotaExceededError');
+  vi.spyOn(FileSystemWritableFileStream.prototype, 'write').mockRejectedValueOnce(full);
+  await expect(file.save(path, 'new')).rejects.toBe(full);
+  expect(await contentOf(path)).toBe('old');
+  expect(await file.exists(`${path}.saving`)).toBe(false);
+});
+
 test('saves to one path run one after another', async () => {
   const path = `${root}overlap.txt`;
   const texts = ['first '.repeat(50_000), 'second', 'third '.repeat(9)];
@@ -24,6 +34,7 @@ test('saves to one path run one after another', async () => {
 test.each([
   ['outside of the root', 'https://device.example/other/a.txt'],
   ['a way up', `${root}data/../../a.txt`],
+  ['an encoded way up', `${root}data/%2e%2E/a.txt`],
   ['a directory', `${root}data/`],
 ])('refuses %s as a target', async (_what, target) => {
   await file.save(`${root}source.txt`, 'source');

@@ -13,6 +13,7 @@ import {
   type FileTransferPlugin,
   type FileWriter,
   NOT_FOUND,
+  nameOfSegment,
 } from './bridge';
 
 const logger = getLogger('File');
@@ -62,18 +63,25 @@ export class File {
     });
   };
 
-  /** Afterwards the file holds exactly the data. */
+  /** Afterwards the file holds exactly the data. Until the new one is whole, and if that fails, the old one stays. */
   readonly save = async (targetPath: string, fileData: BlobPart): Promise<void> => {
     checkIfIsNonEmptyString('targetPath', targetPath);
     checkIfIsNotNull('fileData', fileData);
     await this.inOrder(targetPath, async () => {
       const { directory, name } = await this.targetAt(targetPath);
-      const entry = await new Promise<FileEntry>((resolve, reject) =>
-        directory.getFile(name, { create: true }, resolve, reject),
+      // Always the same name, so that the next save clears away what an interrupted one has left.
+      const part = await new Promise<FileEntry>((resolve, reject) =>
+        directory.getFile(`${name}.saving`, { create: true }, resolve, reject),
       );
-      const writer = await new Promise<FileWriter>((resolve, reject) => entry.createWriter(resolve, reject));
-      if (writer.length > 0) await written(writer, () => writer.truncate(0));
-      await written(writer, () => writer.write(new Blob([fileData])));
+      try {
+        const writer = await new Promise<FileWriter>((resolve, reject) => part.createWriter(resolve, reject));
+        if (writer.length > 0) await written(writer, () => writer.truncate(0));
+        await written(writer, () => writer.write(new Blob([fileData])));
+        await new Promise((resolve, reject) => part.moveTo(directory, name, resolve, reject));
+      } catch (error) {
+        await new Promise((resolve) => part.remove(resolve, resolve));
+        throw error;
+      }
     });
   };
 
@@ -115,12 +123,13 @@ export class File {
     const { root } = await new Promise<{ root: DirectoryEntry }>((resolve, reject) =>
       plugin.requestFileSystem(plugin.LocalFileSystem.PERSISTENT, 0, resolve, reject),
     );
-    const nameStart = target.lastIndexOf('/') + 1;
-    const name = target.slice(nameStart);
-    if (name === '' || !target.startsWith(root.nativeURL) || target.split(/[\\/]/).includes('..')) {
+    const names = target.slice(root.nativeURL.length).split('/').map(nameOfSegment);
+    const leadsUp = names.some((name) => name.split('\\').includes('..'));
+    const name = names.pop()!;
+    if (name === '' || !target.startsWith(root.nativeURL) || leadsUp) {
       throw new InvalidArgument("targetPath must name a file among the device's own files");
     }
-    const path = target.slice(root.nativeURL.length - 1, nameStart - 1);
+    const path = names.map((name) => `/${name}`).join('');
     const getDirectory = (create: boolean) =>
       new Promise<DirectoryEntry>((resolve, reject) => root.getDirectory(path, { create }, resolve, reject));
     return { directory: await getDirectory(false).catch(() => getDirectory(true)), name };

@@ -23,6 +23,7 @@ export function createBrowserBridge(scriptAddress: string): DeviceBridge {
   const filesAddress = filesBeside(scriptAddress);
   const files = new PrivateFiles(filesAddress);
   files.removeOldTemporaryFiles().catch(logFailure(logger, 'Removing old temporary files'));
+  askForLastingStorage().catch(logFailure(logger, 'Asking for lasting storage'));
   return {
     splashscreen: showSplashScreen(document),
     navigator: { geolocation: navigator.geolocation, app: { exitApp } },
@@ -47,6 +48,11 @@ export function createBrowserBridge(scriptAddress: string): DeviceBridge {
       () => new Worker(new URL('sqlite-worker.js', scriptAddress), { type: 'module' }),
     ),
   };
+}
+
+/** Otherwise a browser that runs short of space may delete offline data and edits that were never sent. */
+async function askForLastingStorage(): Promise<void> {
+  if (!(await navigator.storage.persist())) logger.info('The browser may clear what this page stores');
 }
 
 function keptDeviceId(): string {

@@ -6,6 +6,7 @@ import {
   type FileSystemPlugin,
   type FileWriter,
   NOT_FOUND,
+  nameOfSegment,
   type Success,
 } from '../bridge';
 
@@ -33,7 +34,8 @@ export class PrivateFiles {
     return address
       .slice(this.baseAddress.length)
       .split('/')
-      .filter((name) => name !== '');
+      .filter((name) => name !== '')
+      .map(nameOfSegment);
   }
 
   async fileAt(address: string): Promise<File> {
@@ -53,7 +55,7 @@ export class PrivateFiles {
   async saveTemporary(data: Blob, extension: string): Promise<string> {
     const file = await this.createTemporaryFile(extension);
     await data.stream().pipeTo(await file.createWritable());
-    return this.temporaryDirectory + file.name;
+    return this.temporaryDirectory + encodePath(file.name);
   }
 
   /** Younger ones may belong to another tab. */
@@ -84,12 +86,13 @@ export class PrivateFiles {
   }
 
   private directoryEntry(address: string): DirectoryEntry {
+    const path = this.pathOf(address);
     const addressOf = (path: string) =>
-      (path.startsWith('/') ? this.baseAddress : address) + path.replace(/^\//, '');
+      (path.startsWith('/') ? this.baseAddress : address) + encodePath(path.replace(/^\//, ''));
     return {
       isFile: false,
-      name: this.pathOf(address).at(-1) ?? '',
-      nativeURL: address,
+      name: path.at(-1) ?? '',
+      nativeURL: path.reduce((parent, name) => `${parent}${encodePath(name)}/`, this.baseAddress),
       getDirectory: (path, options, success, failure) => {
         const target = addressOf(path).replace(/\/*$/, '/');
         const opened = directoryHandle(this.pathOf(target), options).then(() => this.directoryEntry(target));
@@ -119,17 +122,19 @@ export class PrivateFiles {
     return {
       isFile: true,
       name: path.at(-1)!,
-      nativeURL: address,
+      nativeURL: this.baseAddress + encodePath(path.join('/')),
       file: (success, failure) => answer(this.fileAt(address), success, failure),
       createWriter: (success, failure) => answer(fileHandle(path).then(createWriter), success, failure),
       copyTo: (directory, name, success, failure) =>
-        answer(copy(directory.nativeURL + name), success, failure),
+        answer(copy(directory.nativeURL + encodePath(name)), success, failure),
       moveTo: (directory, name, success, failure) =>
-        answer(move(directory.nativeURL + name), success, failure),
+        answer(move(directory.nativeURL + encodePath(name)), success, failure),
       remove: (success, failure) => answer(remove(), success, failure),
     };
   }
 }
+
+const encodePath = (path: string): string => path.split('/').map(encodeURIComponent).join('/');
 
 /** The page's own types don't know the operation yet. */
 interface MovableFile extends FileSystemFileHandle {
@@ -155,7 +160,11 @@ async function createWriter(handle: FileSystemFileHandle): Promise<FileWriter> {
   const change = async (action: (stream: FileSystemWritableFileStream) => Promise<void>) => {
     try {
       const stream = await handle.createWritable({ keepExistingData: true });
-      await action(stream);
+      await action(stream).catch(async (error) => {
+        // An open stream would keep the file from being removed.
+        await stream.abort();
+        throw error;
+      });
       await stream.close();
       writer.length = (await handle.getFile()).size;
     } catch (error) {
@@ -187,7 +196,17 @@ class NotFoundReason extends Error {
 const isNamed = (error: unknown, name: string): boolean =>
   error instanceof DOMException && error.name === name;
 
+/** An open database has its files to itself. */
+export const isHeld = (error: unknown): boolean => isNamed(error, 'NoModificationAllowedError');
+
 /** Hands a promise's result to callbacks. */
 export function answer<T>(result: Promise<T>, success: Success<T>, failure: Failure): void {
-  result.then(success, (error) => failure(isNamed(error, 'NotFoundError') ? new NotFoundReason() : error));
+  result.then(success, (error) => failure(inWords(error)));
+}
+
+function inWords(error: unknown): unknown {
+  if (isNamed(error, 'NotFoundError')) return new NotFoundReason();
+  if (isHeld(error))
+    return new Error('The file is in use, perhaps in another tab or window', { cause: error });
+  return error;
 }

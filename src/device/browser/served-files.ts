@@ -28,7 +28,7 @@ export function serveFiles(worker: ServiceWorkerScope, baseAddress: string): voi
   worker.addEventListener('message', () => worker.clients.claim());
   worker.addEventListener('fetch', ((event: FetchEvent) => {
     const { url, destination } = event.request;
-    if (url.startsWith(baseAddress)) event.respondWith(respond(files, baseAddress, url, destination));
+    if (url.startsWith(baseAddress)) event.respondWith(respond(files, url, destination));
   }) as EventListener);
 }
 
@@ -37,14 +37,13 @@ const ADMITTED_USES: readonly RequestDestination[] = ['', 'image', 'audio', 'vid
 
 export async function respond(
   files: PrivateFiles,
-  baseAddress: string,
   url: string,
   destination: RequestDestination,
 ): Promise<Response> {
   try {
     if (!ADMITTED_USES.includes(destination)) throw new Error('Not admitted');
-    const path = decodeURIComponent(url.slice(baseAddress.length).replace(/[?#].*/s, ''));
-    return new Response(await files.fileAt(baseAddress + path));
+    // A "?" or "#" is a part of the name where such a file exists.
+    return new Response(await files.fileAt(url).catch(() => files.fileAt(url.replace(/[?#].*/s, ''))));
   } catch {
     return new Response(null, { status: 404 });
   }

@@ -2,7 +2,7 @@
 import initSqlite, { type Database, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import { errorText } from '../../kernel/errors';
 import type { SqlValue } from '../bridge';
-import { fileHandle } from './file-system';
+import { fileHandle, isHeld } from './file-system';
 import { boundsOf, fromWkt, toWkt } from './geopackage-geometry';
 import type { SqliteAnswer, SqliteRequest, SqliteResult } from './sqlite';
 import { installFiles, type SyncFile } from './sqlite-files';
@@ -103,7 +103,9 @@ async function openSyncFile(handle: FileSystemFileHandle, attempts = ATTEMPTS): 
   try {
     return await (handle as SyncHandle).createSyncAccessHandle();
   } catch (error) {
-    if (attempts === 0 || (error as DOMException).name !== 'NoModificationAllowedError') throw error;
+    if (!isHeld(error)) throw error;
+    if (attempts === 0)
+      throw new Error('The database is open in another tab or window. Close that one first');
     await new Promise((resolve) => setTimeout(resolve, PAUSE));
     return openSyncFile(handle, attempts - 1);
   }

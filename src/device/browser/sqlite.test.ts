@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { SqliteDatabase, SqlResultSet, SqlValue } from '../bridge';
+import { File } from '../files';
 import { PrivateFiles } from './file-system';
 import layers from './fixtures/layers.gpkg?url';
 import tiles from './fixtures/tiles.gpkg?url';
@@ -110,4 +111,13 @@ test('fails for files that are missing or no databases, and then still opens goo
   await expect(open(plugin, `${base}data/missing.gpkg`)).rejects.toThrow('File not found');
   await expect(open(plugin, badPath)).rejects.toThrow('not a database');
   await open(plugin);
+});
+
+test('says so while another tab holds a database, and opens it once that has let go', async () => {
+  const [first, second] = [sqlite(), sqlite()];
+  await open(first);
+  await expect(open(second)).rejects.toThrow('The database is open in another tab or window');
+  await expect(new File(files.plugin).delete(path)).rejects.toThrow('The file is in use');
+  await promise((success, failure) => first.closeDatabase(path, success, failure));
+  await open(second);
 });
