@@ -163,13 +163,13 @@ describe('a finger on the map', () => {
       300,
     );
     await expect.poll(heard).toEqual(['moved by hand']);
-    expect((await page.evaluate(() => shownMap.widget.getCenter()))[0]).toBeLessThan(50);
+    expect((await page.evaluate(() => shownMap.widget.getCenter())).latitude).toBeLessThan(50);
     await page.evaluate(() =>
       shownMap.activeCameraPositionHandleMain.setCameraPosition({ latitude: 48, longitude: 2 }),
     );
     await page.waitForTimeout(ownMoveTime);
     expect(await heard()).toEqual(['moved by hand', 'moved']);
-    expect((await page.evaluate(() => shownMap.widget.getCenter()))[0]).toBeCloseTo(48, 0);
+    expect((await page.evaluate(() => shownMap.widget.getCenter())).latitude).toBeCloseTo(48, 0);
   });
 
   it('taps and holds', async () => {

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { type AxisOrder, AxisOrderMapperCreator, type EastNorth, type LatLng } from './axes';
+import {
+  type AxisOrder,
+  AxisOrderMapperCreator,
+  type EastNorth,
+  type LatLng,
+  latLngOf,
+  positionOf,
+} from './axes';
 
 // A place 10 east and 20 north of the origin, 5 up, in every order.
 const places: Record<AxisOrder, [number, number, number]> = {
@@ -31,7 +38,9 @@ test('an unknown order is refused when the converter is asked for', () => {
 
 test('the compiler keeps the orders apart', () => {
   const east: EastNorth = [18.6, 54.3];
-  // @ts-expect-error longitude first is not latitude first
+  // @ts-expect-error a pair of numbers does not say which is the latitude
   const wrong: LatLng = east;
   expect(wrong).toBe(east);
+  expect(latLngOf(east, 'enu')).toEqual({ latitude: 54.3, longitude: 18.6 });
+  expect(positionOf(latLngOf(east, 'enu'), 'neu')).toEqual([54.3, 18.6]);
 });

@@ -9,8 +9,22 @@ export type Position = readonly [first: number, second: number, height?: number]
 /** A position whose type tells its axis order, so that one order is never taken for another. */
 export type PositionIn<A extends AxisOrder> = Position & { readonly axes?: A };
 export type EastNorth = PositionIn<'enu'>;
-/** Degrees, latitude first. */
-export type LatLng = PositionIn<'neu'>;
+
+/** Degrees of WGS 84. Named, not ordered: there is no way to write one with its axes swapped. */
+export interface LatLng {
+  readonly latitude: number;
+  readonly longitude: number;
+}
+
+/** The place that a position in degrees means, by the axis order of its coordinate system. */
+export function latLngOf(position: Position, axes: AxisOrder): LatLng {
+  const [longitude, latitude] = AxisOrderMapperCreator(axes, 'enu')(position);
+  return { latitude, longitude };
+}
+
+/** The coordinates of a place for a geographic coordinate system with that axis order. */
+export const positionOf = ({ latitude, longitude }: LatLng, axes: AxisOrder): Position =>
+  AxisOrderMapperCreator('enu', axes)([longitude, latitude]);
 
 const axisOrders: readonly AxisOrder[] = ['enu', 'neu', 'esu', 'seu'];
 

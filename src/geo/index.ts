@@ -6,6 +6,7 @@ export * from './crs';
 export * from './crs-manager';
 export { crsCodeOf } from './crs-names';
 export { crsPathSegment } from './crs-providers';
+export * from './enclose-box';
 export * from './feature';
 export * from './geometry';
 export { GeometryHelper } from './geometry-helper';

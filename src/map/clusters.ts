@@ -10,6 +10,8 @@ export interface LayerFacts extends ClusterProperties {
   readonly supportsCrs: boolean | null;
   /** The service was found failing. Null without a service. */
   readonly error: boolean | null;
+  /** Why the entry's record cannot be read. */
+  readonly fault?: string | undefined;
 }
 
 /** Legend entries that follow each other and that one layer shows together. All have the values of the first. */
@@ -17,6 +19,7 @@ export class CrsAwareCluster {
   readonly service: ServiceRecord | null;
   readonly supportsCrs: boolean | null;
   readonly error: boolean | null;
+  readonly fault: string | undefined;
   readonly isVisible: boolean;
   readonly opacity: number;
   readonly style: ClusterProperties['styleAsset'];
@@ -27,12 +30,13 @@ export class CrsAwareCluster {
 
   constructor(
     readonly crs: CrsBase,
-    facts: LayerFacts,
+    private readonly facts: LayerFacts,
     private readonly legendEntries: readonly LegendEntryModelBase[],
   ) {
     this.service = facts.serviceAsset;
     this.supportsCrs = facts.supportsCrs;
     this.error = facts.error;
+    this.fault = facts.fault;
     this.isVisible = facts.isVisible;
     this.opacity = facts.opacity;
     this.style = facts.styleAsset;
@@ -44,6 +48,10 @@ export class CrsAwareCluster {
   readonly getLegendEntries = (): readonly LegendEntryModelBase[] => this.legendEntries;
 
   readonly getLegendEntryIds = (): string[] => this.legendEntries.map((entry) => entry.getId()!);
+
+  /** A cluster for each of its entries. */
+  readonly split = (): CrsAwareCluster[] =>
+    this.legendEntries.map((entry) => new CrsAwareCluster(this.crs, this.facts, [entry]));
 
   /** Whether both look the same on the map, so that one layer serves for either. */
   readonly equals = (other: CrsAwareCluster): boolean =>

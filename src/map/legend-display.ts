@@ -1,17 +1,17 @@
 import { isAbsent, type PlainObject } from '../kernel/checks';
 import { errorText } from '../kernel/errors';
 import { Factory } from '../kernel/factories';
-import { PromiseLocker } from '../kernel/locks';
-import { getLogger } from '../kernel/logging';
+import { getLogger, logFailure } from '../kernel/logging';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { Bounds } from './cluster-properties';
 import type { CrsAwareCluster } from './clusters';
 import type { DisplayedLayer, DisplayStateChange, MapAdapterEvents, NoDisplayReason } from './map-adapter';
-import type { MapWidget } from './map-widget';
+import type { LayerFailure, LayerLoadListener, MapWidget } from './map-widget';
 
 interface HiddenLayer {
   readonly displayed: false;
   readonly noDisplayReason: NoDisplayReason;
+  readonly detail?: string | undefined;
 }
 export type ClusterDisplayState<L> = DisplayedLayer<L> | HiddenLayer;
 
@@ -44,10 +44,17 @@ const logger = getLogger('LegendDisplay');
 /** Keeps the layers on the map in step with the legend, and tells of each legend entry why it is not shown. */
 export class LegendDisplay<L> {
   private readonly layerCreatorFactory: Factory<ReturnType<LayerCreator<L>>>;
-  private readonly displays = new PromiseLocker('Displays');
+  /** The layers that are being made, by the ids of their legend entries. */
+  private readonly displays = new Map<string, Promise<void>>();
+  private readonly begun = new Set<CrsAwareCluster>();
+  /** What the layers on the map lack. */
+  private readonly failures = new Map<DisplayedLayer<L>, string>();
+  /** The original ids of entries whose common picture was refused. */
+  private readonly loners = new Set<string>();
+  private readonly parts = new WeakMap<CrsAwareCluster, readonly CrsAwareCluster[]>();
   private readonly states = new Map<CrsAwareCluster, ClusterDisplayState<L>>();
   private readonly loadingIds = new Set<string>();
-  private readonly reasons = new Map<string, NoDisplayReason>();
+  private readonly reasons = new Map<string, HiddenLayer>();
   private clusters: readonly CrsAwareCluster[] = [];
   private reach: CameraReach = { height: 0, scale: 0 };
   private lastChange: DisplayStateChange | undefined;
@@ -65,7 +72,10 @@ export class LegendDisplay<L> {
   readonly isLoading = (entry: LegendEntryModelBase): boolean => this.loadingIds.has(entry.getId()!);
 
   readonly getNoDisplayReason = (entry: LegendEntryModelBase): NoDisplayReason | undefined =>
-    this.reasons.get(entry.getId()!);
+    this.reasons.get(entry.getId()!)?.noDisplayReason;
+
+  readonly getNoDisplayDetail = (entry: LegendEntryModelBase): string | undefined =>
+    this.reasons.get(entry.getId()!)?.detail;
 
   /** In legend order. */
   readonly getDisplayedLayers = (): DisplayedLayer<L>[] =>
@@ -91,14 +101,22 @@ export class LegendDisplay<L> {
    * Follows the legend at once: what has gone or no longer qualifies leaves the map, an equal new cluster takes a layer
    * over. Done when all that can be shown is shown.
    */
-  setClusters(clusters: readonly CrsAwareCluster[]): Promise<void> {
-    this.follow(clusters);
-    return this.displayPending();
+  async setClusters(clusters: readonly CrsAwareCluster[]): Promise<void> {
+    this.follow(this.loners.size === 0 ? clusters : clusters.flatMap((cluster) => this.keepApart(cluster)));
+    await Promise.all(this.clusters.filter((cluster) => this.isPending(cluster)).map(this.begin));
   }
 
   /** Takes everything off the map. */
   clear(): void {
     this.follow([]);
+  }
+
+  private keepApart(cluster: CrsAwareCluster): readonly CrsAwareCluster[] {
+    const entries = cluster.getLegendEntries();
+    if (entries.length === 1 || !entries.some((entry) => this.loners.has(lastingIdOf(entry))))
+      return [cluster];
+    if (!this.parts.has(cluster)) this.parts.set(cluster, cluster.split());
+    return this.parts.get(cluster)!;
   }
 
   private follow(clusters: readonly CrsAwareCluster[]): void {
@@ -127,7 +145,9 @@ export class LegendDisplay<L> {
 
   private takeOff(cluster: CrsAwareCluster, state: ClusterDisplayState<L> | undefined): void {
     for (const id of cluster.getLegendEntryIds()) this.loadingIds.delete(id);
-    if (state?.displayed) this.inputs.removeLayer(state);
+    if (!state?.displayed) return;
+    this.failures.delete(state);
+    this.inputs.removeLayer(state);
   }
 
   private decide(cluster: CrsAwareCluster): void {
@@ -137,12 +157,13 @@ export class LegendDisplay<L> {
     const isDecided = state?.displayed || reason === pending || reason === failure;
     if (obstacle === undefined ? isDecided : reason === obstacle) return;
     this.takeOff(cluster, state);
-    this.setState(cluster, { displayed: false, noDisplayReason: obstacle ?? pending });
+    this.setState(cluster, { displayed: false, noDisplayReason: obstacle ?? pending, detail: cluster.fault });
   }
 
   /** The first reason against showing a cluster. Search results are shown whatever their service can do. */
   private findObstacle(cluster: CrsAwareCluster): NoDisplayReason | undefined {
     const { searchable } = cluster;
+    if (cluster.fault !== undefined) return 'entry-not-readable';
     if (!searchable && cluster.supportsCrs === false) return 'cluster-does-not-support-crs';
     if (cluster.error) return 'cluster-service-error';
     if (!isInHeightLimits(cluster, this.reach)) return 'cluster-not-in-height-limits';
@@ -158,16 +179,29 @@ export class LegendDisplay<L> {
     return state?.displayed === false && state.noDisplayReason === pending;
   }
 
-  /** One layer after another. The legend may change meanwhile, so each step looks for the next one anew. */
-  private readonly displayPending = this.displays.liftToLocked(async (): Promise<void> => {
-    const findNext = () => this.clusters.find((cluster) => this.isPending(cluster));
-    for (let cluster = findNext(); cluster !== undefined; cluster = findNext()) await this.display(cluster);
-  });
+  /**
+   * All layers are made side by side. One waits only for an earlier one of its own entries: vector layers are kept by
+   * their entry, and the end of the earlier one would be the end of this one.
+   */
+  private readonly begin = (cluster: CrsAwareCluster): Promise<unknown> => {
+    const ids = cluster.getLegendEntryIds();
+    const earlier = Promise.all(ids.map((id) => this.displays.get(id)));
+    if (!ids.every((id) => this.loadingIds.has(id))) this.startLoading(ids);
+    if (this.begun.has(cluster)) return earlier;
+    this.begun.add(cluster);
+    const display = earlier.then(async () => {
+      await this.display(cluster);
+      for (const id of ids) if (this.displays.get(id) === display) this.displays.delete(id);
+    });
+    for (const id of ids) this.displays.set(id, display);
+    return display;
+  };
 
   private async display(cluster: CrsAwareCluster): Promise<void> {
-    this.startLoading(cluster.getLegendEntryIds());
+    let state: ClusterDisplayState<L> | undefined;
     try {
-      const state = await this.layerCreatorFactory.create(cluster);
+      if (!this.isPending(cluster)) return;
+      state = await this.layerCreatorFactory.create(cluster);
       checkState(state);
       // The legend may have changed while the layer was made.
       if (this.isPending(cluster)) this.finishDisplay(cluster, state);
@@ -175,16 +209,19 @@ export class LegendDisplay<L> {
     } catch (error) {
       logger.warn('Layer display failed:');
       logger.warn(errorText(error));
-      const state = { displayed: false, noDisplayReason: failure } as const;
-      if (this.isPending(cluster)) this.finishDisplay(cluster, state);
+      // One that failed on its way onto the map would fail there again with each move.
+      if (state?.displayed && !isAbsent(state.layer)) this.inputs.removeLayer(state);
+      const failed = { displayed: false, noDisplayReason: failure, detail: errorText(error) } as const;
+      if (this.isPending(cluster)) this.finishDisplay(cluster, failed);
+    } finally {
+      this.begun.delete(cluster);
     }
   }
 
   private finishDisplay(cluster: CrsAwareCluster, state: ClusterDisplayState<L>): void {
     const ids = cluster.getLegendEntryIds();
     if (state.displayed) {
-      const listener = { onLoading: () => this.startLoading(ids), onLoad: () => this.endLoading(ids) };
-      this.inputs.widget.addLayer(state.layer, listener);
+      this.inputs.widget.addLayer(state.layer, this.listenTo(state, ids));
       this.inputs.widget.setLayerPriority(state.layer, this.clusters.indexOf(cluster));
     } else {
       this.endLoading(ids);
@@ -192,16 +229,60 @@ export class LegendDisplay<L> {
     this.setState(cluster, state);
   }
 
+  private listenTo(layer: DisplayedLayer<L>, ids: readonly string[]): LayerLoadListener {
+    return {
+      onLoading: () => this.startLoading(ids),
+      onLoad: () => this.endLoading(ids),
+      onFailure: (layerFailure) => {
+        this.endLoading(ids);
+        this.noteFailure(layer, ids, layerFailure);
+      },
+      onRecovery: () => {
+        if (this.failures.delete(layer)) this.tellAnew(layer);
+      },
+    };
+  }
+
+  private noteFailure(layer: DisplayedLayer<L>, ids: readonly string[], { error, isRefusal }: LayerFailure) {
+    const detail = errorText(error);
+    if (this.failures.get(layer) === detail) return;
+    logger.warn(`The layer of ${ids.join(', ')} cannot be loaded: ${detail}`);
+    const entries = this.findCluster(layer)?.getLegendEntries() ?? [];
+    if (isRefusal && entries.length > 1) {
+      // The service does not say which of them it minds. Asked for one by one, that one costs only itself.
+      for (const entry of entries) this.loners.add(lastingIdOf(entry));
+      this.setClusters(this.clusters).catch(logFailure(logger, 'Showing layers one by one'));
+    } else {
+      this.failures.set(layer, detail);
+      this.tellAnew(layer);
+    }
+  }
+
+  private findCluster(layer: DisplayedLayer<L>): CrsAwareCluster | undefined {
+    return this.clusters.find((cluster) => this.states.get(cluster) === layer);
+  }
+
+  private tellAnew(layer: DisplayedLayer<L>): void {
+    const cluster = this.findCluster(layer);
+    if (cluster !== undefined) this.setState(cluster, layer);
+  }
+
   private setState(cluster: CrsAwareCluster, state: ClusterDisplayState<L>): void {
     const legendEntryIds = cluster.getLegendEntryIds();
-    const noDisplayReason = state.displayed ? undefined : state.noDisplayReason;
+    const reason = state.displayed ? this.findLack(state) : state;
     this.states.set(cluster, state);
     for (const id of legendEntryIds) {
-      if (noDisplayReason === undefined) this.reasons.delete(id);
-      else this.reasons.set(id, noDisplayReason);
+      if (reason === undefined) this.reasons.delete(id);
+      else this.reasons.set(id, reason);
     }
-    this.lastChange = { legendEntryIds, displayed: state.displayed, noDisplayReason };
+    const { noDisplayReason, detail } = reason ?? {};
+    this.lastChange = { legendEntryIds, displayed: reason === undefined, noDisplayReason, detail };
     this.inputs.announce('legendentriesdisplaychanged', this.lastChange);
+  }
+
+  private findLack(layer: DisplayedLayer<L>): HiddenLayer | undefined {
+    const detail = this.failures.get(layer);
+    return detail === undefined ? undefined : { displayed: false, noDisplayReason: 'load-failed', detail };
   }
 
   private startLoading(ids: readonly string[]): void {
@@ -215,6 +296,9 @@ export class LegendDisplay<L> {
     if (this.loadingIds.size === 0) this.inputs.announce('alllegendentriesloaded', undefined);
   }
 }
+
+/** Edits replace an entry by a copy with another id. */
+const lastingIdOf = (entry: LegendEntryModelBase): string => entry.getOriginalId() ?? entry.getId()!;
 
 /** Rows of others may answer anything. */
 function checkState(state: { readonly layer?: unknown; readonly noDisplayReason?: unknown }): void {

@@ -31,7 +31,9 @@ describe('a workspace that is opened', () => {
     map.adapter.on('legendentriesdisplaychanged', (_event, change) => changes.push(change));
     await map.open();
     expect(map.widget.prepare).toHaveBeenCalledOnce();
-    expect(map.widget.targets).toEqual([{ center: [50, 15], height: 1000, animationTime: 800 }]);
+    expect(map.widget.targets).toEqual([
+      { center: { latitude: 50, longitude: 15 }, height: 1000, animationTime: 800 },
+    ]);
     expect(map.widget.getLayers()).toEqual(['base', 'land+borders+places']);
     expect(changes.at(-1)).toEqual({
       legendEntryIds: ['land', 'borders', 'places'],
@@ -222,6 +224,53 @@ describe('a legend entry', () => {
     expect(map.widget.getLayers().join()).toContain('land');
   });
 
+  it('is marked while its layer lacks what it shall show, and stays on the map', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const map = await openMap({ entries: [base, land] });
+    const changes: DisplayStateChange[] = [];
+    map.adapter.on('legendentriesdisplaychanged', (_event, change) => changes.push(change));
+    const listener = map.widget.layers.get('land')!.listener!;
+    for (const _ of [1, 2]) listener.onFailure({ error: new Error('no answer') });
+    const entry = await map.find('land');
+    expect(map.adapter.getNoDisplayDetail(entry)).toBe('no answer');
+    expect(map.adapter.isLegendEntryLoading(entry)).toBe(false);
+    expect(map.widget.getLayers()).toEqual(['base', 'land']);
+    for (const _ of [1, 2]) listener.onRecovery();
+    await settle();
+    expect(changes).toEqual([
+      { legendEntryIds: ['land'], displayed: false, noDisplayReason: 'load-failed', detail: 'no answer' },
+      { legendEntryIds: ['land'], displayed: true },
+    ]);
+    expect(warn).toHaveBeenCalledOnce();
+  });
+
+  it('is asked for alone from then on when a picture that it shared was refused', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const map = await openMap();
+    map.widget.layers.get('land+borders+places')!.listener!.onFailure({ error: 'no', isRefusal: true });
+    const alone = ['base', 'land', 'borders', 'places'];
+    await vi.waitFor(() => expect(map.widget.getLayers()).toEqual(alone));
+    await map.open();
+    await settle();
+    expect(map.widget.getLayers()).toEqual(alone);
+  });
+
+  it('is shown in its place while the layers before it are still being made', async () => {
+    const slow = createDeferred();
+    const map = await createMap({
+      entries: world,
+      layerCreators: [
+        [{ service: { type: 'osmService' } }, (cluster) => slow.promise.then(() => createTextLayer(cluster))],
+        [{}, createTextLayer],
+      ],
+    });
+    const opening = map.open();
+    await vi.waitFor(() => expect(map.widget.getLayers()).toEqual(['land+borders+places']));
+    slow.resolve();
+    await opening;
+    await vi.waitFor(() => expect(map.widget.getLayers()).toEqual(['base', 'land+borders+places']));
+  });
+
   it('is loading from the making of its layer until the layer has loaded', async () => {
     const map = await openMap({ entries: [base, land] });
     const events: unknown[] = [];
@@ -246,7 +295,7 @@ describe('the camera', () => {
     const map = await openMap();
     await map.camera.setCameraPosition({ latitude: 48, longitude: 2, height: 700 }, 'api');
     await settle();
-    expect(map.widget.targets.at(-1)).toMatchObject({ center: [48, 2], height: 700 });
+    expect(map.widget.targets.at(-1)).toMatchObject({ center: { latitude: 48, longitude: 2 }, height: 700 });
     const corner = (...coordinates: number[]) => ({ type: 'point', crs: 'EPSG:4326', coordinates });
     const bbox = { envelope: { lowerCorner: corner(10, 20), upperCorner: corner(30, 40) } };
     map.camera.loadModel(await map.getCamera({ bbox, animationTime: 400 }));
@@ -260,7 +309,7 @@ describe('the camera', () => {
     const map = await openMap();
     const contexts: unknown[] = [];
     map.camera.on('cameraPositionChanged', (_event, { context }) => contexts.push(context));
-    map.widget.getCenter = () => [51, 16];
+    map.widget.getCenter = () => ({ latitude: 51, longitude: 16 });
     map.widget.reach = { height: 2000, scale: 1000 };
     map.widget.tell('moved', undefined);
     await settle();
@@ -327,7 +376,7 @@ describe('the view', () => {
     expect((await adapter.getBoundingBoxPolygon()).getCoords()[0]![1]).toEqual([0, 60]);
     expect((await adapter.getCenter()).getCoords()).toEqual([50, 15]);
     const pixel = { x: 100, y: 50 };
-    expect(await adapter.getPositionForScreenCoordinates(pixel)).toEqual({ x: 10, y: 55 });
+    expect(await adapter.getPositionForScreenCoordinates(pixel)).toEqual({ longitude: 10, latitude: 55 });
     const position = await adapter.getPositionForScreenCoordinatesInDisplayCrs(pixel);
     expect(position.getCoords()).toEqual([55, 10]);
     expect(await adapter.getScreenCoordinatesForPosition(position)).toEqual(pixel);
@@ -367,7 +416,7 @@ describe('the view', () => {
         expect(feature.getGeometry()).toBe(position);
       });
     }
-    widget.tell('pointer', { type: 'click', position: [50, 15] });
+    widget.tell('pointer', { type: 'click', position: { latitude: 50, longitude: 15 } });
     await vi.waitFor(() => expect(taps).toHaveLength(3));
     expect(taps).toEqual(['click', 'tap', 'singleclick'].map((type) => [type, [15, 50]]));
   });

@@ -1,4 +1,15 @@
-import { BoundingBox, type Box, type CrsBase, Feature, Point, Polygon, type Wgs84Box } from '../geo';
+import {
+  BoundingBox,
+  type Box,
+  type CrsBase,
+  Feature,
+  type LatLng,
+  latLngOf,
+  Point,
+  Polygon,
+  positionOf,
+  type Wgs84Box,
+} from '../geo';
 import { InvalidArgument, isObject } from '../kernel/checks';
 import { AnnouncingSource } from '../kernel/events';
 import { logFailure } from '../kernel/logging';
@@ -80,6 +91,8 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     this.display.isLoading(legendEntry);
   readonly getNoDisplayReason = (legendEntry: LegendEntryModelBase) =>
     this.display.getNoDisplayReason(legendEntry);
+  readonly getNoDisplayDetail = (legendEntry: LegendEntryModelBase) =>
+    this.display.getNoDisplayDetail(legendEntry);
   readonly getLastBroadcastedDisplayStateChange = () => this.display.getLastChange();
 
   readonly getFeatureInfoHelperDataAtPoint = async (
@@ -110,7 +123,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   readonly getSize = (): Promise<ScreenPoint> => this.whenShown(() => this.inputs.widget.getSize());
 
   readonly getCenter = async (): Promise<Point> =>
-    new Point(await this.getLatLngCrs(), await this.whenShown(() => this.inputs.widget.getCenter()));
+    this.toPoint(await this.whenShown(() => this.inputs.widget.getCenter()));
 
   readonly getBoundingBox = async (): Promise<EastNorthBox> =>
     this.convertView(await this.getDisplayCRSEnu());
@@ -135,24 +148,20 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     ]);
   };
 
-  readonly getPositionForScreenCoordinates = async (point: ScreenPoint): Promise<ScreenPoint> => {
-    const [latitude, longitude] = await this.whenShown(() => this.inputs.widget.toLatLng(point));
-    return { x: longitude, y: latitude };
-  };
+  readonly getPositionForScreenCoordinates = (point: ScreenPoint): Promise<LatLng> =>
+    this.whenShown(() => this.inputs.widget.toLatLng(point));
 
   readonly getPositionForScreenCoordinatesInDisplayCrs = async (point: ScreenPoint): Promise<Point> => {
-    const position = await this.whenShown(() => this.inputs.widget.toLatLng(point));
-    return this.inputs.coordinatesTransformer.transformGeometry(
-      new Point(await this.getLatLngCrs(), position),
-      this.getDisplayCrs(),
-    );
+    const position = await this.getPositionForScreenCoordinates(point);
+    return this.inputs.coordinatesTransformer.transformGeometry(this.toPoint(position), this.getDisplayCrs());
   };
 
   readonly getScreenCoordinatesForPosition = async (point: Point): Promise<ScreenPoint> => {
     if (!isObject(point)) throw new InvalidArgument('point is not an Object');
     const { coordinatesTransformer, widget } = this.inputs;
     const position = await coordinatesTransformer.transformGeometry(point, this.getLatLngCrs());
-    const { x, y } = await this.whenShown(() => widget.toScreenPoint(position.getCoords()));
+    const place = latLngOf(position.getCoords(), position.getCRS().getAxes());
+    const { x, y } = await this.whenShown(() => widget.toScreenPoint(place));
     return { x: Math.round(x), y: Math.round(y) };
   };
 
@@ -212,6 +221,11 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   private readonly getEastNorthCrs = (): Promise<CrsBase> =>
     this.inputs.crsManager.getCRS(eastNorthDefinition);
 
+  private async toPoint(place: LatLng): Promise<Point> {
+    const crs = await this.getLatLngCrs();
+    return new Point(crs, positionOf(place, crs.getAxes()));
+  }
+
   private readonly getView = (): Promise<Box> =>
     this.whenShown(() => toEastNorth(this.inputs.widget.getBounds()));
 
@@ -227,9 +241,11 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   }
 
   private async firePointerEvents({ type, position }: MapWidgetEvents['pointer']): Promise<void> {
-    const [latLng, display] = await Promise.all([this.getLatLngCrs(), this.getDisplayCRSEnu()]);
     const { coordinatesTransformer } = this.inputs;
-    const point = await coordinatesTransformer.transformGeometry(new Point(latLng, position), display);
+    const point = await coordinatesTransformer.transformGeometry(
+      this.toPoint(position),
+      this.getDisplayCRSEnu(),
+    );
     for (const event of pointerEvents[type]) {
       this.fire(event, { feature: new Feature(point), position: point });
     }

@@ -1,4 +1,4 @@
-import type { BoundingBox, Box, CrsBase, CrsRequest, Feature, Point, Polygon } from '../geo';
+import type { BoundingBox, Box, CrsBase, CrsRequest, Feature, LatLng, Point, Polygon } from '../geo';
 import type { EventHandler, Listenable } from '../kernel/contracts';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { AttributionModel } from '../workspace/attributions';
@@ -25,7 +25,12 @@ export type NoDisplayReason =
   | 'cluster-not-visible'
   | 'cluster-not-supported-by-map-adapter'
   | 'cluster-not-available'
+  /** Its record cannot be read, say because its dataset is missing. */
+  | 'entry-not-readable'
+  /** Its layer could not be made. */
   | 'display-failed'
+  /** Its layer does not get what it shall show, and goes on trying. */
+  | 'load-failed'
   /** Its layer is being made. */
   | 'will-be-displayed-(should-not-occur-after-refresh-completes)';
 
@@ -34,6 +39,8 @@ export interface DisplayStateChange {
   readonly legendEntryIds: readonly string[];
   readonly displayed: boolean;
   readonly noDisplayReason: NoDisplayReason | undefined;
+  /** What went wrong, where something did. Plain text, often a service's own. */
+  readonly detail?: string | undefined;
 }
 
 export type LayerType =
@@ -84,6 +91,8 @@ export interface MapAdapter<L = unknown> extends Listenable<MapAdapterEvents> {
   isLegendEntryLoading(legendEntry: LegendEntryModelBase): boolean;
   /** Nothing for an entry that is displayed, or that the map does not know. */
   getNoDisplayReason(legendEntry: LegendEntryModelBase): NoDisplayReason | undefined;
+  /** What went wrong, where the reason is a failure. Plain text, often a service's own. */
+  getNoDisplayDetail(legendEntry: LegendEntryModelBase): string | undefined;
   getLastBroadcastedDisplayStateChange(): DisplayStateChange | undefined;
   /** What the displayed layers know for a feature-information request at a place (in any CRS), in legend order. */
   getFeatureInfoHelperDataAtPoint(
@@ -109,8 +118,7 @@ export interface MapAdapter<L = unknown> extends Listenable<MapAdapterEvents> {
   /** In the display CRS, the east first. */
   getBoundingBoxPolygon(): Promise<Polygon>;
 
-  /** Degrees: x is the longitude. */
-  getPositionForScreenCoordinates(point: ScreenPoint): Promise<ScreenPoint>;
+  getPositionForScreenCoordinates(point: ScreenPoint): Promise<LatLng>;
   getPositionForScreenCoordinatesInDisplayCrs(point: ScreenPoint): Promise<Point>;
   /** Whole pixels. */
   getScreenCoordinatesForPosition(point: Point): Promise<ScreenPoint>;

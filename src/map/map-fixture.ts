@@ -75,8 +75,8 @@ export class PlainWidget extends AnnouncingSource<MapWidgetEvents> implements Ma
   getSize = () => ({ x: 200, y: 100 });
   getCenter = (): LatLng => this.targets.at(-1)!.center;
   getBounds = (): Wgs84Box => ({ west: 0, south: 45, east: 90, north: 60 });
-  toLatLng = ({ x, y }: { x: number; y: number }): LatLng => [60 - y / 10, x / 10];
-  toScreenPoint = ([latitude, longitude]: LatLng) => ({ x: longitude * 10, y: (60 - latitude) * 10 });
+  toLatLng = ({ x, y }: { x: number; y: number }): LatLng => ({ latitude: 60 - y / 10, longitude: x / 10 });
+  toScreenPoint = ({ latitude, longitude }: LatLng) => ({ x: longitude * 10, y: (60 - latitude) * 10 });
   addLayer = (layer: string, listener?: LayerLoadListener): void => {
     if (this.layers.has(layer)) throw new Error(`${layer} is on the map already`);
     this.layers.set(layer, { priority: 0, listener });

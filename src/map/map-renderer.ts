@@ -1,11 +1,12 @@
-import type {
-  BoundingBoxConverter,
-  Box,
-  CoordinatesTransformer,
-  CRSManager,
-  CrsBase,
-  CrsRequest,
-  Wgs84Box,
+import {
+  type BoundingBoxConverter,
+  type Box,
+  type CoordinatesTransformer,
+  type CRSManager,
+  type CrsBase,
+  type CrsRequest,
+  latLngOf,
+  type Wgs84Box,
 } from '../geo';
 import type { Listenable } from '../kernel/contracts';
 import type { Lifetime } from '../kernel/lifetime';
@@ -184,7 +185,8 @@ export class MapRenderer<L> {
       camera.getBoundingBox(),
       camera.getAnimationTime(),
     ]);
-    const center = coordinatesTransformer.transformSync(position.getCRS(), latLng, position.getCoords());
+    const degrees = coordinatesTransformer.transformSync(position.getCRS(), latLng, position.getCoords());
+    const center = latLngOf(degrees, latLng.getAxes());
     const box = bbox && (await this.findBox(bbox, position.getCRS(), latLng));
     return { center, height: height as number, box, animationTime };
   }

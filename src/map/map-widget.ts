@@ -24,10 +24,19 @@ export interface MapWidgetEvents {
   blur: unknown;
 }
 
+export interface LayerFailure {
+  readonly error: unknown;
+  /** The service was reached and would not draw what it was asked for. */
+  readonly isRefusal?: boolean | undefined;
+}
+
 /** Told while a layer fetches what it shows. */
 export interface LayerLoadListener {
   onLoading(): void;
   onLoad(): void;
+  /** The layer stays on the map, but lacks what it shall show. */
+  onFailure(failure: LayerFailure): void;
+  onRecovery(): void;
 }
 
 /** The side of the map that draws. The engine decides what is drawn; only this side knows the widget. */

@@ -32,7 +32,8 @@ async function createMap(crsCode = 'EPSG:3857', container = createContainer()) {
   return { widget, container };
 }
 
-const warsaw: CameraTarget = { center: [52, 21], height: 100_000, animationTime: 100 };
+const warsaw: CameraTarget = { center: { latitude: 52, longitude: 21 }, height: 100_000, animationTime: 100 };
+const nearWarsaw = { latitude: expect.closeTo(52, 2), longitude: expect.closeTo(21, 2) };
 const moves = (widget: LeafletMap) => {
   const listener = vi.fn();
   widget.on('moved', listener);
@@ -49,12 +50,12 @@ describe.each(['EPSG:3857', 'EPSG:4326', 'EPSG:2180'])('a map in %s', (crsCode) 
   it('stands where the camera says', async () => {
     const { widget } = await createMap(crsCode);
     await widget.moveCamera(warsaw);
-    const [latitude, longitude] = widget.getCenter();
+    const { latitude, longitude } = widget.getCenter();
     expect([latitude, longitude]).toEqual([expect.closeTo(52, 2), expect.closeTo(21, 2)]);
     expect(widget.getHeight() / warsaw.height).toBeCloseTo(1, 0);
-    const pixel = widget.toScreenPoint([52, 21]);
+    const pixel = widget.toScreenPoint({ latitude: 52, longitude: 21 });
     expect([pixel.x, pixel.y]).toEqual([180, 320]);
-    expect(widget.toLatLng({ x: 180, y: 320 })).toEqual([expect.closeTo(52, 2), expect.closeTo(21, 2)]);
+    expect(widget.toLatLng({ x: 180, y: 320 })).toEqual(nearWarsaw);
   });
 
   it('fits a box into the view, and comes to rest before it says so', async () => {
@@ -92,7 +93,7 @@ describe('a move', () => {
     await wait(0);
     expect(moved).toHaveBeenCalledOnce();
     passSeconds(2);
-    await widget.moveCamera({ ...warsaw, center: [48, 2] });
+    await widget.moveCamera({ ...warsaw, center: { latitude: 48, longitude: 2 } });
     expect(moved).toHaveBeenCalledOnce();
   });
 
@@ -113,8 +114,8 @@ describe('a move', () => {
     widget.addLayer(L.tileLayer(layersUrl));
     widget.zoomBy(1);
     await vi.waitFor(() => expect(document.querySelector('.leaflet-zoom-anim')).not.toBeNull());
-    await widget.moveCamera({ ...warsaw, center: [48, 2] });
-    expect(widget.getCenter()[1]).toBeCloseTo(2, 1);
+    await widget.moveCamera({ ...warsaw, center: { latitude: 48, longitude: 2 } });
+    expect(widget.getCenter().longitude).toBeCloseTo(2, 1);
   });
 });
 
@@ -149,13 +150,13 @@ describe('the size of the map', () => {
     const moved = moves(widget);
     Object.assign(container.style, { width: '360px', height: '640px' });
     await vi.waitFor(() => expect(widget.getHeight() / warsaw.height).toBeCloseTo(1, 0));
-    expect(widget.getCenter()).toEqual([expect.closeTo(52, 2), expect.closeTo(21, 2)]);
+    expect(widget.getCenter()).toEqual(nearWarsaw);
     expect(moved).not.toHaveBeenCalled();
   });
 });
 
 describe('a layer', () => {
-  const listen = () => ({ onLoading: vi.fn(), onLoad: vi.fn() });
+  const listen = () => ({ onLoading: vi.fn(), onLoad: vi.fn(), onFailure: vi.fn(), onRecovery: vi.fn() });
 
   it('tells when it has loaded, also one that has nothing to load here, or fails', async () => {
     const { widget } = await createMap();
@@ -217,7 +218,7 @@ it('tells where a pointer acts, and a long press once', async () => {
   await widget.moveCamera(warsaw);
   const events: unknown[] = [];
   widget.on('pointer', (_event, { type, position }) =>
-    events.push([type, Math.round(position[0]), Math.round(position[1])]),
+    events.push([type, Math.round(position.latitude), Math.round(position.longitude)]),
   );
   const act = (type: string) =>
     container.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX: 180, clientY: 320 }));

@@ -13,6 +13,8 @@ import type {
   PointerEventType,
 } from '../map-widget';
 import { getHeight, getScale, getZoomLevel } from '../zoom-levels';
+import { handlersOf } from './layer-status';
+import { fromWidgetLatLng, toWidgetBounds, toWidgetLatLng } from './positions';
 import { createWidgetCrs } from './widget-crs';
 
 export interface LeafletMapInputs {
@@ -28,9 +30,6 @@ const ownMoveTime = 850;
 const resizeWait = 100;
 /** How far a box may reach beyond the view, of the map's width and height. */
 const overhang = 0.05;
-
-const toBounds = ({ south, west, north, east }: Wgs84Box): L.LatLngBounds =>
-  L.latLngBounds([south, west], [north, east]);
 
 /** What some of the widget's layers can do. */
 interface LayerAbilities {
@@ -78,7 +77,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     });
     // As an option of the new map, they would also make the widget slide back from beyond them, even while the camera
     // is being moved.
-    map.options.maxBounds = toBounds(crs.getWgs84BBox());
+    map.options.maxBounds = toWidgetBounds(crs.getWgs84BBox());
     this.map = map;
     this.mapLifetime.add(() => {
       map.remove();
@@ -99,12 +98,11 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     this.target = target;
     const arrival = new Promise((resolve) => map.once('moveend', resolve));
     const { center, height, box, animationTime } = target;
-    const [latitude, longitude] = center;
     const { x, y } = this.getSize();
     if (box === undefined) {
-      map.setView([latitude, longitude], getZoomLevel(height, { x, y }), { animate: false });
+      map.setView(toWidgetLatLng(center), getZoomLevel(height, { x, y }), { animate: false });
     } else {
-      map.fitBounds(toBounds(box), {
+      map.fitBounds(toWidgetBounds(box), {
         animate: true,
         duration: animationTime / 1000,
         maxZoom: this.getZoomLevels()[1],
@@ -120,10 +118,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
   readonly getScale = (): number => getScale(this.map.getZoom());
   readonly getSize = (): ScreenPoint => this.map.getSize();
 
-  readonly getCenter = (): LatLng => {
-    const { lat, lng } = this.map.getCenter();
-    return [lat, lng];
-  };
+  readonly getCenter = (): LatLng => fromWidgetLatLng(this.map.getCenter());
 
   readonly getBounds = (): Wgs84Box => {
     const bounds = this.map.getBounds();
@@ -135,18 +130,15 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     };
   };
 
-  readonly toLatLng = ({ x, y }: ScreenPoint): LatLng => {
-    const { lat, lng } = this.map.containerPointToLatLng([x, y]);
-    return [lat, lng];
-  };
+  readonly toLatLng = ({ x, y }: ScreenPoint): LatLng =>
+    fromWidgetLatLng(this.map.containerPointToLatLng([x, y]));
 
-  readonly toScreenPoint = ([latitude, longitude]: LatLng): ScreenPoint =>
-    this.map.latLngToContainerPoint([latitude, longitude]);
+  readonly toScreenPoint = (position: LatLng): ScreenPoint =>
+    this.map.latLngToContainerPoint(toWidgetLatLng(position));
 
   readonly addLayer = (layer: L.Layer, listener?: LayerLoadListener): void => {
     if (listener !== undefined) {
-      const { onLoading, onLoad } = listener;
-      const handlers = { loading: onLoading, load: onLoad, error: onLoad };
+      const handlers = handlersOf(listener);
       this.loadHandlers.set(layer, handlers);
       layer.on(handlers);
     }
@@ -236,7 +228,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
         if (isHeld) return;
         isHeld = true;
       }
-      this.announce('pointer', { type: type as PointerEventType, position: [latlng.lat, latlng.lng] });
+      this.announce('pointer', { type: type as PointerEventType, position: fromWidgetLatLng(latlng) });
     });
   }
 

@@ -24,6 +24,8 @@ const container = document.createElement('div');
 container.style.cssText = 'position: absolute; inset: 0 auto auto 0; width: 360px; height: 640px';
 document.body.append(container);
 
+const deaf = { onLoading: () => {}, onLoad: () => {}, onFailure: () => {}, onRecovery: () => {} };
+
 let lifetime: Lifetime;
 let widget: LeafletMap;
 beforeEach(() => {
@@ -37,7 +39,7 @@ afterEach(() => {
 
 async function openMap(crsCode = 'EPSG:3857', height = 100_000): Promise<void> {
   widget.prepare(await models.crsManager.getCRS(crsCode));
-  await widget.moveCamera({ center: [52, 21], height, animationTime: 0 });
+  await widget.moveCamera({ center: { latitude: 52, longitude: 21 }, height, animationTime: 0 });
 }
 
 interface Sketch {
@@ -61,7 +63,7 @@ async function createLayer(createLayer: LayerCreator<L.Layer>, sketch: Sketch, c
 }
 
 async function show(layer: L.Layer): Promise<string[]> {
-  await new Promise<void>((onLoad) => widget.addLayer(layer, { onLoading: () => {}, onLoad }));
+  await new Promise<void>((onLoad) => widget.addLayer(layer, { ...deaf, onLoad }));
   return [...container.querySelectorAll('img')].map(({ src }) => src);
 }
 
@@ -143,9 +145,9 @@ describe('a picture of the whole view', () => {
     await openMap();
     const { layer } = await createLayer(createWmsLayer, { service, image });
     const onLoad = vi.fn();
-    widget.addLayer(layer, { onLoading: () => {}, onLoad });
-    await widget.moveCamera({ center: [50, 20], height: 100_000, animationTime: 0 });
-    await widget.moveCamera({ center: [49, 19], height: 100_000, animationTime: 0 });
+    widget.addLayer(layer, { ...deaf, onLoad });
+    await widget.moveCamera({ center: { latitude: 50, longitude: 20 }, height: 100_000, animationTime: 0 });
+    await widget.moveCamera({ center: { latitude: 49, longitude: 19 }, height: 100_000, animationTime: 0 });
     await vi.waitFor(() => expect(onLoad).toHaveBeenCalledOnce());
     const [{ src }] = container.querySelectorAll('img') as unknown as [HTMLImageElement];
     const [west, , east] = new URL(src).searchParams.get('bbox')!.split(',').map(Number);
