@@ -10,5 +10,5 @@ const carriedRecord = {
 };
 
 export const unreadCategories: ModelFactories = Object.fromEntries(
-  ['search', 'searchable', 'process', 'filter', 'operand'].map((category) => [category, carriedRecord]),
+  ['search', 'searchable', 'process'].map((category) => [category, carriedRecord]),
 );

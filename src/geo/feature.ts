@@ -127,6 +127,7 @@ export class MetadataDecoratedFeature extends Feature {
   constructor(
     feature: Feature,
     private readonly metadata: FeatureOrigin,
+    id?: FeatureId,
   ) {
     if (!['getGeometry', 'getProperties', 'getId'].every((method) => hasMethod(feature, method))) {
       throw new InvalidArgument('feature must be provided and must be valid');
@@ -134,7 +135,7 @@ export class MetadataDecoratedFeature extends Feature {
     if (!isNonEmptyText(metadata?.layerId) || !isNonEmptyText(metadata.serviceType)) {
       throw new InvalidArgument('metadata must be provided and must be valid');
     }
-    super(feature.getGeometry(), feature.getProperties(), feature.getId());
+    super(feature.getGeometry(), feature.getProperties(), id ?? feature.getId());
   }
 
   getLayerId(): string {

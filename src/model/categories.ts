@@ -53,6 +53,7 @@ import {
   ScaleBoundsEntries,
   ScaleBoundsEntry,
 } from './legends';
+import { filterPatterns, operandPatterns } from './operands';
 import { DbTileLayerFsd } from './raster-sources';
 import {
   EndpointMetadata,
@@ -92,6 +93,8 @@ const patterns = {
   dataset: anyRecord(Dataset),
   joinSource: anyRecord(JoinSource),
   projectionRules: anyRecord(ProjectionRulesFsd),
+  filter: filterPatterns,
+  operand: operandPatterns,
   serviceMetadata: serviceMetadataPatterns,
   endpointMetadata: anyRecord(EndpointMetadata),
   operationMetadata: anyRecord(OperationMetadata),

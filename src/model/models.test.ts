@@ -9,10 +9,8 @@ import { createModels } from './models';
 import { sampleConfiguration } from './sample';
 import type { WorkspaceModel } from './workspaces';
 
-const filterModels = { create: (filter: object) => ({ toAsset: async () => filter }) };
 const plainModels = { create: (asset: object) => ({ toAsset: async () => asset }) };
 const extendedModelMangerConfigProperties = {
-  filter: filterModels,
   searchable: plainModels,
   search: plainModels,
 };
@@ -43,7 +41,9 @@ describe('every category', () => {
     dataset: { sources: [] },
     joinSource: { source: { type: 'inMemoryStore', name: 'n' } },
     dbTileLayer: { service: { type: 'db', id: 'd' } },
-    attributeBasedVectorStyleEntry: { filter: { operator: 'and' }, style: {} },
+    attributeBasedVectorStyleEntry: { filter: { operator: 'and', operands: [] }, style: {} },
+    filter: { operator: 'or', operands: [{ operator: 'literal', value: 'v' }] },
+    operand: { operator: 'literal', value: { of: [1] } },
     includePropertyValueStyleEntry: { styleValueReference: 'radius', propertyName: 'p' },
   };
   // These two are read through other models, or answer plain values.

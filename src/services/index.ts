@@ -14,8 +14,12 @@ import { BackendConnectionManager } from './backend-connection-manager';
 import type { CapabilitiesDetectorBase } from './capabilities/capabilities';
 import { createCapabilitiesDetectors } from './capabilities/capabilities-detectors';
 import { WmsQuobeCapabilitiesDetector } from './capabilities/image-server-detector';
+import { defaultIdProvider } from './feature-identity';
 import { FeatureTypeMetadataProvider } from './feature-type-metadata';
+import { FilterConverter } from './filters/filter-converter';
+import { createImageProvider, type ImageProviderMap } from './image-providers';
 import { createOperationUrlProviderFactory, createServiceMetadataUtils } from './operation-addresses';
+import { QueryFsdProcessor } from './requests/query-preparation';
 
 export type { BackendConnectionManager } from './backend-connection-manager';
 export type * from './capabilities/capabilities';
@@ -26,7 +30,10 @@ export type {
   WmsQuobeCapabilitiesDetector,
 } from './capabilities/image-server-detector';
 export { checkIfFeatureTypeSupportsCrs, findFeatureTypeByTypeName } from './capabilities/ogc-detectors';
+export { InternalFeatureIdProvider, identifyFeatures } from './feature-identity';
 export type { FeatureTypeMetadataProvider } from './feature-type-metadata';
+export type { FilterConverter } from './filters/filter-converter';
+export type { ImageProvider, ImageProviderMap } from './image-providers';
 export type { OperationUrlProvider } from './operation-addresses';
 export type * from './requests/query-client';
 
@@ -38,6 +45,7 @@ export interface ServicesInputs {
   /** For further kinds of service; one that is built in cannot be replaced. */
   readonly extendedCapabilitiesDetectorFactoryPatterns?: readonly FactoryPattern<CapabilitiesDetectorBase>[];
   readonly extendedFormatTranslatorRepositoryPatterns?: readonly TranslatorEntry[];
+  readonly extendedImageProviderMap?: ImageProviderMap;
 }
 
 const isPageSecure = (): boolean => location.protocol === 'https:';
@@ -46,12 +54,14 @@ const restTimeout = 3_000_000;
 
 /** What talks to map servers, for one configuration load. */
 export function createServices({
-  models: { modelManager, crsManager, coordinatesTransformer },
+  models,
   backendRestClient,
   isSecureOriginProvider = isPageSecure,
   extendedCapabilitiesDetectorFactoryPatterns = [],
   extendedFormatTranslatorRepositoryPatterns = [],
+  extendedImageProviderMap = {},
 }: ServicesInputs) {
+  const { modelManager, crsManager, coordinatesTransformer } = models;
   /** Answers bodies: JSON as values, anything else as text or bytes. */
   const restClient = bodyOnly(createHttpClient(convertMime(), timeoutAfter(restTimeout), failFromStatus()));
   const backendConnectionManager = new BackendConnectionManager(modelManager, backendRestClient);
@@ -71,8 +81,14 @@ export function createServices({
     capabilitiesDetectorFactory: detectors.capabilitiesDetectorFactory,
     operationUrlProviderFactory,
   });
+  const filterConverter = new FilterConverter(models);
+  const prepareQuery = QueryFsdProcessor(filterConverter);
   return {
     ...detectors,
+    filterConverter,
+    prepareQuery,
+    defaultIdProvider,
+    imageProvider: createImageProvider(extendedImageProviderMap),
     restClient,
     formatTranslatorRepository: createFormatTranslators(extendedFormatTranslatorRepositoryPatterns),
     backendConnectionManager,

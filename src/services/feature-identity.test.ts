@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+import { EmptyGeometry, Feature, Point, type Properties } from '../geo';
+import { defaultIdProvider, identifyFeatures } from './feature-identity';
+
+const origin = { layerId: 'Roads', serviceType: 'WFS' };
+const identify = (...records: Properties[]) =>
+  identifyFeatures(
+    records.map((properties) => new Feature(EmptyGeometry, properties, 'of the service')),
+    origin,
+    'gid',
+  );
+
+test('a feature without a key is known by the digest of its GeoJSON text', () => {
+  const feature = new Feature(new Point(EmptyGeometry.getCRS(), [51, 19]), { name: 'Łódź', n: 1 });
+  expect(defaultIdProvider.acquireId(feature)).toBe(
+    '318ee81273a8ae9c475c2e3cd2cefc28f61c52ebe87063205dd7737e56a9fc35',
+  );
+});
+
+test('features are known by their key as a text, and one without it costs only itself', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const features = identify({ gid: 0 }, {}, { gid: 'A-1' }, { gid: true });
+  expect(features.map((feature) => [feature.getId(), feature.getLayerId()])).toEqual([
+    ['0', 'Roads'],
+    ['A-1', 'Roads'],
+    ['true', 'Roads'],
+  ]);
+  expect(warn).toHaveBeenCalledExactlyOnceWith(
+    expect.anything(),
+    expect.stringContaining('1 of the features'),
+  );
+  expect(identify()).toEqual([]);
+  warn.mockRestore();
+});
+
+test.each([
+  [{}, 'internalFeature must have property described by primaryKeyFieldName'],
+  [{ gid: null }, 'internalFeature: primary key must not be null or empty'],
+  [{ gid: '' }, 'internalFeature: primary key must not be null or empty'],
+  [{ gid: [1] }, 'internalFeature: primary key must not be an object'],
+])('an answer whose features are all like %j fails', (properties, reason) => {
+  expect(() => identify(properties, properties)).toThrow(`InvalidArgument: ${reason}`);
+});
