@@ -14,7 +14,7 @@ const bridge = createBrowserBridge(new URL('bridge.js', location.href).href);
 const devicePlatform = createPlatform({ lifetime: new Lifetime(), bridge }).ready;
 announceDeviceEvents(document, window);
 bridge.splashscreen.hide();
-const noSearch = { create: () => ({}) };
+const noSearch = { create: () => ({ toAsset: async () => ({}) }) };
 
 /** Opens the starting workspace of a configuration on a map, with nothing else around it. */
 export async function openMap(document: ConfigurationDocument, container: HTMLElement) {

@@ -44,8 +44,8 @@ const logger = getLogger('FeatureInfoHelperDataPreparator');
 
 const preparators = {
   async wms({ adapter, position, cluster, entry, asked }, { models, services }) {
-    const source = asked.source as typeof asked.source & { getLayerName(): Promise<string> };
-    const layerName = await source.getLayerName();
+    const layerName = await asked.source.getLayerName?.();
+    if (layerName === undefined) return undefined;
     const service = (await models.modelManager.getModel('service', cluster.service!)) as ServiceModel;
     const detector = services.capabilitiesDetectorFactory.create(cluster.service!);
     const { rootLayer } = await detector.getServiceMetadata(service);

@@ -6,6 +6,7 @@ import {
   field,
   id,
   type KindModel,
+  type KindRecord,
   recordKind,
   references,
   requiredReferences,
@@ -28,7 +29,7 @@ export interface AutoFill {
 }
 const autoFill = field<AutoFill>().as('autoFill');
 
-const constraints = references<ConstraintModel>('constraint').kept();
+const constraints = references('constraint').kept();
 const noConstraints = constant<readonly ConstraintModel[]>([]);
 
 export const TextAttributeMetadata = recordKind(
@@ -126,7 +127,7 @@ export const EnumerationAttributeMetadata = recordKind(
     type,
     title,
     isReadOnly,
-    enumerationItems: requiredReferences<EnumerationItemModel>('enumerationItem').kept(),
+    enumerationItems: requiredReferences('enumerationItem').kept(),
     isRequired,
     constraints: noConstraints.hidden(),
   },
@@ -138,9 +139,7 @@ export const DynamicEnumerationAttributeMetadata = recordKind(
   {
     displayPropertyId: field<string>(),
     displayPropertyName: field<string>(),
-    dynamicEnumerationItems: requiredReferences<EnumerationItemModel>('dynamicEnumerationItem')
-      .kept()
-      .as('getEnumerationItems'),
+    dynamicEnumerationItems: requiredReferences('dynamicEnumerationItem').kept().as('getEnumerationItems'),
     id,
     index,
     isReadOnly,
@@ -170,7 +169,7 @@ export const TextAutocompleteAttributeMetadata = recordKind(
   },
 );
 
-const mediaAttribute = (name: string, typeText: string, contentType = field<string>()) =>
+const mediaAttribute = <T extends string>(name: string, typeText: T, contentType = field<string>()) =>
   recordKind(
     name,
     { type: typeText, checks: providedThenObject() },
@@ -200,7 +199,7 @@ export const SignatureAttributeMetadata = mediaAttribute(
 export const AttachmentAttributeMetadata = mediaAttribute('AttachmentAttributeMetadata', 'attachment');
 
 /** What every attribute offers, whatever its kind. */
-export interface AttributeMetadataModel extends Serialisable {
+export interface AttributeMetadataModel extends Serialisable<AttributeRecord> {
   getId(): string | undefined;
   getIndex(): Promise<number | undefined>;
   getType(): Promise<string>;
@@ -210,7 +209,7 @@ export interface AttributeMetadataModel extends Serialisable {
   isRequired(): Promise<boolean>;
 }
 
-export const attributeMetadataPatterns = byType<AttributeMetadataModel>([
+const attributeKinds = [
   TextAttributeMetadata,
   NumberAttributeMetadata,
   BooleanAttributeMetadata,
@@ -225,4 +224,7 @@ export const attributeMetadataPatterns = byType<AttributeMetadataModel>([
   DateAttributeMetadata,
   DateTimeAttributeMetadata,
   TimeAttributeMetadata,
-]);
+] as const;
+
+export type AttributeRecord = KindRecord<(typeof attributeKinds)[number]>;
+export const attributeMetadataPatterns = byType<AttributeMetadataModel>(attributeKinds);

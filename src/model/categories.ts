@@ -1,5 +1,10 @@
 import { Factory, type FactoryPattern, NewModelCreator } from '../kernel/factories';
-import { attributeMetadataPatterns, DynamicEnumerationItem, EnumerationItem } from './attributes';
+import {
+  type AttributeMetadataModel,
+  attributeMetadataPatterns,
+  DynamicEnumerationItem,
+  EnumerationItem,
+} from './attributes';
 import {
   type AsyncGeometryFactory,
   type CameraPositionModelBase,
@@ -13,10 +18,11 @@ import {
   MapConfiguration,
 } from './client-configuration';
 import { Dataset, JoinSource, ProjectionRulesFsd } from './composed-sources';
-import { constraintPatterns } from './constraints';
+import { type ConstraintModel, constraintPatterns } from './constraints';
 import { DisplayDescription, Elevation, Mode } from './display';
 import type { ModelFactories } from './document/model-manager';
 import {
+  type LabelStyleModel,
   LegendEntryFeatureInfoStyle,
   LegendEntryImageStyle,
   LegendEntryPictogramStyle,
@@ -28,52 +34,127 @@ import {
   TextStyle,
   vectorTextStylePatterns,
 } from './entry-styles';
-import { featureSourceDescriptionPatterns } from './feature-sources';
+import { type AnySourceModel, featureSourceDescriptionPatterns } from './feature-sources';
 import {
   CrudPermissions,
   ReadOnlyFeatureTypeMetadata,
   ReadWriteFeatureTypeMetadata,
   TypeName,
 } from './feature-type-metadata';
-import { anyRecord } from './kit';
+import { anyRecord, type KindModel } from './kit';
 import {
   LayerMetadata,
+  type LayerMetadataModel,
   LayerMetadataStyle,
   LayerMetadataStyleLegendUrl,
   TileMatrixMetadata,
   TileMatrixSetLinkMetadata,
   TileMatrixSetMetadata,
   WmtsLayerMetadata,
+  type WmtsLayerMetadataModel,
 } from './layer-metadata';
 import {
   HeightBounds,
   Legend,
+  type LegendMember,
   LocalFileInfo,
   legendEntryPatterns,
   ScaleBoundsEntries,
   ScaleBoundsEntry,
 } from './legends';
-import { filterPatterns, operandPatterns } from './operands';
+import { type ExpressionOperandModel, filterPatterns, type OperandModel, operandPatterns } from './operands';
 import { DbTileLayerFsd } from './raster-sources';
 import {
   EndpointMetadata,
   GpkgContentMetadata,
   OperationMetadata,
+  type ServiceMetadataModel,
   serviceMetadataPatterns,
   TableMetadata,
   WfsFeatureTypeMetadata,
 } from './service-metadata';
-import { baseServiceFactoryPatterns } from './services';
+import { baseServiceFactoryPatterns, type ServiceModel } from './services';
 import {
   AttributeBasedVectorStyleEntry,
+  type FeatureStyleModelBase,
   featureStylePatterns,
   IncludePropertyValueStyleEntry,
+  type VectorStyleModel,
   vectorStylePatterns,
 } from './vector-styles';
-import { MapComposition, WorkspaceModelAssetBased } from './workspaces';
+import { MapComposition, type WorkspaceModel, WorkspaceModelAssetBased } from './workspaces';
+
+/** Written out, not read from the table below: the kinds' own references are typed by it. */
+interface BuiltInModels {
+  workspace: WorkspaceModel;
+  mapComposition: KindModel<typeof MapComposition>;
+  elevation: KindModel<typeof Elevation>;
+  configuration: ConfigurationModel;
+  customConfiguration: KindModel<typeof CustomConfiguration>;
+  mapConfiguration: KindModel<typeof MapConfiguration>;
+  mapCompositionsConfiguration: KindModel<typeof MapCompositionsConfiguration>;
+  cameraDevice: KindModel<typeof CameraDevice>;
+  mode: KindModel<typeof Mode>;
+  displayDescription: KindModel<typeof DisplayDescription>;
+  localFileInfo: KindModel<typeof LocalFileInfo>;
+  legend: KindModel<typeof Legend>;
+  legendEntry: LegendMember;
+  dbTileLayer: KindModel<typeof DbTileLayerFsd>;
+  service: ServiceModel;
+  featureSourceDescription: AnySourceModel;
+  dataset: KindModel<typeof Dataset>;
+  joinSource: KindModel<typeof JoinSource>;
+  projectionRules: KindModel<typeof ProjectionRulesFsd>;
+  filter: ExpressionOperandModel;
+  operand: OperandModel;
+  serviceMetadata: ServiceMetadataModel;
+  endpointMetadata: KindModel<typeof EndpointMetadata>;
+  operationMetadata: KindModel<typeof OperationMetadata>;
+  layerMetadata: LayerMetadataModel;
+  layerStyle: KindModel<typeof LayerMetadataStyle>;
+  legendUrl: KindModel<typeof LayerMetadataStyleLegendUrl>;
+  wmtsLayerMetadata: WmtsLayerMetadataModel;
+  tileMatrixSetMetadata: KindModel<typeof TileMatrixSetMetadata>;
+  tileMatrixSetLinkMetadata: KindModel<typeof TileMatrixSetLinkMetadata>;
+  tileMatrixMetadata: KindModel<typeof TileMatrixMetadata>;
+  tableMetadata: KindModel<typeof TableMetadata>;
+  gpkgContentMetadata: KindModel<typeof GpkgContentMetadata>;
+  featureTypeMetadata: KindModel<typeof WfsFeatureTypeMetadata>;
+  readOnlyFeatureTypeMetadata: KindModel<typeof ReadOnlyFeatureTypeMetadata>;
+  readWriteFeatureTypeMetadata: KindModel<typeof ReadWriteFeatureTypeMetadata>;
+  typeName: KindModel<typeof TypeName>;
+  enumerationItem: KindModel<typeof EnumerationItem>;
+  dynamicEnumerationItem: KindModel<typeof DynamicEnumerationItem>;
+  crudPermission: KindModel<typeof CrudPermissions>;
+  attributeMetadata: AttributeMetadataModel;
+  constraint: ConstraintModel;
+  style: KindModel<typeof LegendEntryStyle>;
+  imageStyle: KindModel<typeof LegendEntryImageStyle>;
+  pictogramStyle: KindModel<typeof LegendEntryPictogramStyle>;
+  icon: KindModel<typeof LegendEntryPictogramStyleIcon>;
+  featureInfoStyle: KindModel<typeof LegendEntryFeatureInfoStyle>;
+  featureStyle: FeatureStyleModelBase;
+  vectorStyle: VectorStyleModel;
+  vectorFillStyle: KindModel<typeof LegendEntryVectorFillStyle>;
+  vectorIconStyle: KindModel<typeof LegendEntryVectorIconStyle>;
+  vectorStrokeStyle: KindModel<typeof LegendEntryVectorStrokeStyle>;
+  vectorTextStyle: LabelStyleModel;
+  textStyle: KindModel<typeof TextStyle>;
+  heightBounds: KindModel<typeof HeightBounds>;
+  scaleBoundsEntries: KindModel<typeof ScaleBoundsEntries>;
+  scaleBoundsEntry: KindModel<typeof ScaleBoundsEntry>;
+  attributeBasedVectorStyleEntry: KindModel<typeof AttributeBasedVectorStyleEntry>;
+  includePropertyValueStyleEntry: KindModel<typeof IncludePropertyValueStyleEntry>;
+}
+
+declare module './document/model-manager' {
+  interface ModelTypes extends BuiltInModels {
+    cameraPosition: CameraPositionModelBase;
+  }
+}
 
 /** Which kinds the records of each category are of. */
-const patterns = {
+const patterns: { readonly [C in keyof BuiltInModels]: readonly FactoryPattern<BuiltInModels[C]>[] } = {
   workspace: [{ creator: NewModelCreator(WorkspaceModelAssetBased) }],
   mapComposition: anyRecord(MapComposition),
   elevation: anyRecord(Elevation),
@@ -134,15 +215,6 @@ const patterns = {
   attributeBasedVectorStyleEntry: anyRecord(AttributeBasedVectorStyleEntry),
   includePropertyValueStyleEntry: anyRecord(IncludePropertyValueStyleEntry),
 };
-
-type Built<P> = P extends readonly FactoryPattern<infer M>[] ? M : never;
-type BuiltModels = { [C in keyof typeof patterns]: Built<(typeof patterns)[C]> };
-
-declare module './document/model-manager' {
-  interface ModelTypes extends BuiltModels {
-    cameraPosition: CameraPositionModelBase;
-  }
-}
 
 export interface CategoryInputs {
   readonly asyncGeometryFactory: AsyncGeometryFactory;

@@ -8,13 +8,10 @@ import {
 } from '../kernel/checks';
 import { ownMember } from '../kernel/objects';
 import { objectOnly, objectWith } from './argument-checks';
-import { field, id, type KindModel, recordKind, type, valueModel } from './kit';
+import type { Category, ModelOf } from './document/model-manager';
+import { field, id, type KindModel, type ModelSource, recordKind, type, valueModel } from './kit';
 
 /** What sets up the client itself rather than its map. */
-
-interface Models {
-  getModel(category: string, reference: unknown): Promise<unknown>;
-}
 
 const withoutSlash = (text: unknown): string | undefined =>
   isAbsent(text) ? undefined : String(text).replace(/\/$/, '');
@@ -45,7 +42,7 @@ export class ConfigurationModel {
 
   constructor(
     private readonly asset: PlainObject,
-    private readonly modelManager: Models,
+    private readonly modelManager: ModelSource,
   ) {
     checkIfIsPlainObject('asset', asset);
     checkIfIsObjectWithMethods('modelManager', modelManager, ['getModel']);
@@ -87,7 +84,7 @@ export class ConfigurationModel {
     return this.getNested('cameraDevice');
   }
 
-  async getMapCompositionsConfiguration(): Promise<unknown> {
+  async getMapCompositionsConfiguration(): Promise<ModelOf<'mapCompositionsConfiguration'> | undefined> {
     return this.getNested('mapCompositionsConfiguration');
   }
 
@@ -100,9 +97,9 @@ export class ConfigurationModel {
     return this.asset[key];
   }
 
-  private getNested<M>(category: string): Promise<M> | undefined {
+  private getNested<C extends Category>(category: C): Promise<ModelOf<C>> | undefined {
     const reference = this.asset[category];
-    return isAbsent(reference) ? undefined : (this.modelManager.getModel(category, reference) as Promise<M>);
+    return isAbsent(reference) ? undefined : this.modelManager.getModel(category, reference);
   }
 }
 
@@ -192,10 +189,10 @@ export type CameraDeviceModelBase = KindModel<typeof CameraDevice>;
 export const CameraDeviceModel = valueModel('CameraDeviceModel', CameraDevice, ['quality']);
 
 interface AliasedModels {
-  getModelByAlias(category: 'configuration', alias: string): Promise<unknown>;
+  getModelByAlias(category: 'configuration', alias: string): Promise<ConfigurationModel>;
 }
 
-const getClientConfiguration = (modelManager: AliasedModels): Promise<unknown> =>
+const getClientConfiguration = (modelManager: AliasedModels): Promise<ConfigurationModel> =>
   modelManager.getModelByAlias('configuration', 'clientConfiguration');
 
 /** The configured limits of the camera's height, or the built-in ones. */
@@ -212,9 +209,7 @@ export class MapConfigurationModelProvider {
   readonly getModel = async (): Promise<MapConfigurationModelBase> => {
     const configuration = await getClientConfiguration(this.modelManager);
     if (!isObject(configuration)) throw new Error('InvalidType: Invalid configuration model retrieved');
-    return (
-      (await (configuration as ConfigurationModel).getMapConfiguration()) ?? this.defaultMapConfigurationModel
-    );
+    return (await configuration.getMapConfiguration()) ?? this.defaultMapConfigurationModel;
   };
 }
 
@@ -229,7 +224,7 @@ export class CameraDeviceModelProvider {
   }
 
   readonly getModel = async (): Promise<CameraDeviceModelBase> => {
-    const configuration = (await getClientConfiguration(this.modelManager)) as ConfigurationModel;
+    const configuration = await getClientConfiguration(this.modelManager);
     return (await configuration.getCameraDevice()) ?? this.defaultCameraDeviceModel;
   };
 }

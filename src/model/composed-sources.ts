@@ -10,7 +10,6 @@ import {
   references,
   requiredReference,
   requiredReferences,
-  type Serialisable,
   storedType,
   type,
   valueModel,
@@ -19,8 +18,8 @@ import { type FeatureSourceModel, monikerOf } from './source-kit';
 
 /** Datasets, and descriptions that are built from other descriptions. */
 
-const source = requiredReference<FeatureSourceModel>('featureSourceDescription');
-const sources = requiredReferences<FeatureSourceModel>('featureSourceDescription').kept();
+const source = requiredReference('featureSourceDescription');
+const sources = requiredReferences('featureSourceDescription').kept();
 
 export const Dataset = recordKind(
   'Dataset',
@@ -77,7 +76,7 @@ export const JoinSource = recordKind(
 );
 export type JoinSourceModel = KindModel<typeof JoinSource>;
 
-const joinSource = requiredReference<JoinSourceModel>('joinSource');
+const joinSource = requiredReference('joinSource');
 
 export const JoinFsd = recordKind(
   'JoinFsd',
@@ -88,7 +87,7 @@ export const JoinFsd = recordKind(
       async (model: {
         getLeftSource(): Promise<JoinSourceModel>;
         getRightSource(): Promise<JoinSourceModel>;
-      }) => {
+      }): Promise<string> => {
         const sides = await Promise.all([model.getLeftSource(), model.getRightSource()]);
         const [left, right] = await Promise.all(sides.map(monikerOf));
         return `join_${left}_${right}`;
@@ -106,9 +105,9 @@ export const UnionFsd = recordKind(
 export const MergeFsd = recordKind(
   'MergeFsd',
   { type: 'merge', checks: nullThenObject(), keepsForm: true },
-  { id, type, sources: references<FeatureSourceModel>('featureSourceDescription').kept() },
+  { id, type, sources: references('featureSourceDescription').kept() },
   {
-    getMoniker: async (model: { getSources(): Promise<readonly FeatureSourceModel[]> }) => {
+    getMoniker: async (model: { getSources(): Promise<readonly FeatureSourceModel[]> }): Promise<string> => {
       const monikers = await Promise.all((await model.getSources()).map(monikerOf));
       if (monikers.length === 1) return monikers[0]!;
       const inBraces = monikers.sort().map((moniker) => `{${moniker}}`);
@@ -162,7 +161,7 @@ export const SchemaProjectionFsd = recordKind(
   {
     id,
     type,
-    projectionRule: requiredReference<ProjectionRulesModel>('projectionRules').as('getProjectionRules'),
+    projectionRule: requiredReference('projectionRules').as('getProjectionRules'),
     source,
   },
 );
@@ -186,12 +185,12 @@ export const BlobFsd = recordKind(
   {
     id,
     type,
-    featureTypeMetadata: requiredReference<Serialisable>('readWriteFeatureTypeMetadata'),
+    featureTypeMetadata: requiredReference('readWriteFeatureTypeMetadata'),
     source,
     name: field<string>(),
   },
   {
-    getMoniker: async (model: WithSource & { getName(): Promise<string | undefined> }) => {
+    getMoniker: async (model: WithSource & { getName(): Promise<string | undefined> }): Promise<string> => {
       const moniker = await monikerOf(await model.getSource());
       return `${await model.getName()}-${moniker}`;
     },

@@ -1,9 +1,9 @@
 import { presentThenObject } from './argument-checks';
-import { byType, field, id, type Members, recordKind, type Serialisable, type } from './kit';
+import { byType, field, id, type KindRecord, type Members, recordKind, type Serialisable, type } from './kit';
 
 /** What an attribute's values must keep to. The models carry the limits; the panel's fields test them. */
 
-const constraint = <const M extends Members>(name: string, typeText: string, limit: M) =>
+const constraint = <const M extends Members, T extends string>(name: string, typeText: T, limit: M) =>
   recordKind(
     name,
     { type: typeText, checks: presentThenObject },
@@ -34,13 +34,13 @@ export const MinDateTimeConstraint = constraint('MinDateTimeConstraint', 'minDat
 export const MinTimeConstraint = constraint('MinTimeConstraint', 'minTime', { minTime: field<string>() });
 export const RegexTextConstraint = constraint('RegexTextConstraint', 'regex', { regex: field<string>() });
 
-export interface ConstraintModel extends Serialisable {
+export interface ConstraintModel extends Serialisable<ConstraintRecord> {
   getId(): string | undefined;
   getType(): Promise<string>;
   getErrorMessage(): Promise<string | undefined>;
 }
 
-export const constraintPatterns = byType<ConstraintModel>([
+const constraintKinds = [
   MaxLengthTextConstraint,
   MaxValueNumberConstraint,
   MaxDateConstraint,
@@ -52,4 +52,7 @@ export const constraintPatterns = byType<ConstraintModel>([
   MinDateTimeConstraint,
   MinTimeConstraint,
   RegexTextConstraint,
-]);
+] as const;
+
+export type ConstraintRecord = KindRecord<(typeof constraintKinds)[number]>;
+export const constraintPatterns = byType<ConstraintModel>(constraintKinds);

@@ -1,17 +1,8 @@
 import { checkIfIsObject, checkIfIsObjectWithMethods, isObject } from '../kernel/checks';
 import type { FactoryPattern } from '../kernel/factories';
 import { nullThenObject, objectOnly } from './argument-checks';
-import {
-  field,
-  id,
-  type KindModel,
-  recordKind,
-  referenceOrEmpty,
-  type Serialisable,
-  type,
-  valueModel,
-} from './kit';
-import { FeatureStyleModel, type FeatureStyleModelBase } from './vector-styles';
+import { field, id, type KindModel, recordKind, referenceOrEmpty, type, valueModel } from './kit';
+import { FeatureStyleModel } from './vector-styles';
 
 /** How a legend entry's layer is shown on the map and pictured in the legend. */
 
@@ -63,10 +54,10 @@ export const LegendEntryStyle = recordKind(
   {
     /** "pins" shows search results as markers; any other text is an ordinary layer. */
     display: field(''),
-    featureInfo: referenceOrEmpty<FeatureInfoStyleModel>('featureInfoStyle').kept().as('getFeatureInfoStyle'),
+    featureInfo: referenceOrEmpty('featureInfoStyle').kept().as('getFeatureInfoStyle'),
     id,
-    image: referenceOrEmpty<ImageStyleModel>('imageStyle').kept().as('getImageStyle'),
-    vector: referenceOrEmpty<FeatureStyleModelBase>('featureStyle').kept().as('getVectorStyle'),
+    image: referenceOrEmpty('imageStyle').kept().as('getImageStyle'),
+    vector: referenceOrEmpty('featureStyle').kept().as('getVectorStyle'),
   },
 );
 export type LegendEntryStyleModelBase = KindModel<typeof LegendEntryStyle>;
@@ -90,7 +81,6 @@ export const LegendEntryPictogramStyleIcon = recordKind(
   { checks },
   { id, image: field('') },
 );
-type PictogramIconModel = KindModel<typeof LegendEntryPictogramStyleIcon>;
 
 export const LegendEntryPictogramStyleIconModel = valueModel(
   'LegendEntryPictogramStyleIconModel',
@@ -102,7 +92,7 @@ export const LegendEntryPictogramStyleIconModel = valueModel(
 export const LegendEntryPictogramStyle = recordKind(
   'LegendEntryPictogramStyle',
   { checks },
-  { id, icon: referenceOrEmpty<PictogramIconModel>('icon').kept() },
+  { id, icon: referenceOrEmpty('icon').kept() },
 );
 export type PictogramStyleModel = KindModel<typeof LegendEntryPictogramStyle>;
 
@@ -160,7 +150,7 @@ export const TextStyle = recordKind(
   },
 );
 
-const labelStyle = referenceOrEmpty<KindModel<typeof TextStyle>>('textStyle').kept();
+const labelStyle = referenceOrEmpty('textStyle').kept();
 
 export const TextVectorStyle = recordKind(
   'TextVectorStyle',
@@ -175,7 +165,9 @@ export const PropertyNameTextVectorStyle = recordKind(
   { id, type, propertyName: field<string>(), style: labelStyle },
 );
 
-export const vectorTextStylePatterns: FactoryPattern<Serialisable>[] = [
+export type LabelStyleModel = KindModel<typeof TextVectorStyle | typeof PropertyNameTextVectorStyle>;
+
+export const vectorTextStylePatterns: FactoryPattern<LabelStyleModel>[] = [
   { pattern: ['propertyName'], creator: PropertyNameTextVectorStyle.create },
   { creator: TextVectorStyle.create },
 ];

@@ -2,6 +2,7 @@ import { Factory, SkipFirstArgumentNewModelCreator } from '../kernel/factories';
 import {
   BlobFsd,
   DatasetModel,
+  type DatasetModelBase,
   JoinFsd,
   MergeFsd,
   QueryFsd,
@@ -9,7 +10,8 @@ import {
   SchemaProjectionFsd,
   UnionFsd,
 } from './composed-sources';
-import { byType, type Serialisable } from './kit';
+import type { FeatureTypeMetadataModel, FeatureTypeMetadataRecord } from './feature-type-metadata';
+import { byType, type KindRecord } from './kit';
 import {
   BingMapsLayerFsd,
   DbTileLayerFsd,
@@ -22,6 +24,7 @@ import {
   WmtsLayerFsd,
   ZentroPlatformWmsLayerFsd,
 } from './raster-sources';
+import type { AnyOf } from './records';
 import {
   CalveraCatalogDatasetFsd,
   CustomSearchDatasetFsd,
@@ -29,7 +32,7 @@ import {
   QaptFeatureClassFsd,
   SearchBackendDatasetFsd,
 } from './search-sources';
-import type { FeatureSourceModel } from './source-kit';
+import type { ServiceModel, ServiceRecord } from './services';
 import {
   DbFeatureTypeFsd,
   FennicLayerFsd,
@@ -44,8 +47,7 @@ import {
   ZentroPlatformGeoJson,
 } from './vector-sources';
 
-/** Which kind serves the description of a feature source, by its type. */
-export const featureSourceDescriptionPatterns = byType<FeatureSourceModel>([
+const sourceKinds = [
   DbFeatureTypeFsd,
   WfsFeatureTypeFsd,
   WmsLayerFsd,
@@ -77,10 +79,32 @@ export const featureSourceDescriptionPatterns = byType<FeatureSourceModel>([
   VectorTileLayer,
   JoinFsd,
   SchemaProjectionFsd,
-]);
+] as const;
+
+/** The record of any description, with its service and its inner descriptions in place. */
+export type SourceRecord = Omit<
+  AnyOf<KindRecord<(typeof sourceKinds)[number]>>,
+  'service' | 'featureTypeMetadata'
+> & { readonly service?: ServiceRecord; readonly featureTypeMetadata?: FeatureTypeMetadataRecord };
+
+/** What every description offers, and what several do. For the rest, ask the kind: `JoinFsd.is(model)`. */
+export interface AnySourceModel {
+  toAsset(): Promise<SourceRecord>;
+  getId(): string | undefined;
+  getType(): Promise<string | undefined>;
+  getMoniker?(): Promise<string>;
+  getService?(): Promise<ServiceModel>;
+  getLayerName?(): Promise<string | undefined>;
+  getSource?(): Promise<AnySourceModel>;
+  getSources?(): Promise<AnySourceModel[]>;
+  getFeatureTypeMetadata?(): Promise<FeatureTypeMetadataModel>;
+}
+
+/** Which kind serves the description of a feature source, by its type. */
+export const featureSourceDescriptionPatterns = byType<AnySourceModel>(sourceKinds);
 
 /** Builds descriptions and datasets that no document holds; the first argument only selects the class. */
-export const queryFsdModelFactory = new Factory<Serialisable>([
+export const queryFsdModelFactory = new Factory<AnySourceModel | DatasetModelBase>([
   {
     pattern: [{ type: 'dbFeatureType' }],
     creator: SkipFirstArgumentNewModelCreator(DbFeatureTypeFsd.ModelAssetBased),

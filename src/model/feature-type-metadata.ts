@@ -1,11 +1,12 @@
 import { checkIfIsObjectWithMethods, InvalidArgument, isAbsent, isObject } from '../kernel/checks';
 import { objectProvided, presentThenObject } from './argument-checks';
-import type { AttributeMetadataModel } from './attributes';
+import type { AttributeMetadataModel, AttributeRecord } from './attributes';
 import {
   derived,
   field,
   id,
   type KindModel,
+  type KindRecord,
   kept,
   recordKind,
   referenceOrEmpty,
@@ -67,9 +68,16 @@ export const CrudPermissionsModel = valueModel('CrudPermissionsModel', CrudPermi
   },
 });
 
-const attributesMetadata = referenceRecord<AttributeMetadataModel>('attributeMetadata');
+const attributesMetadata = referenceRecord('attributeMetadata');
 
-export interface FeatureTypeMetadataModel extends Serialisable {
+/** Only what may be written to has permissions of its own. */
+export type FeatureTypeMetadataRecord = {
+  readonly id?: string;
+  readonly attributesMetadata: Record<string, AttributeRecord>;
+  readonly crudPermissions?: KindRecord<typeof CrudPermissions>;
+};
+
+export interface FeatureTypeMetadataModel extends Serialisable<FeatureTypeMetadataRecord> {
   getId(): string | undefined;
   getAttributesMetadata(): Promise<Record<string, AttributeMetadataModel>>;
   getCrudPermissions(): Promise<CrudPermissionsModelBase>;
@@ -101,7 +109,7 @@ export const ReadOnlyFeatureTypeMetadataModel = valueModel(
 export const ReadWriteFeatureTypeMetadata = recordKind(
   'ReadWriteFeatureTypeMetadata',
   { checks: objectProvided },
-  { id, crudPermissions: referenceOrEmpty<CrudPermissionsModelBase>('crudPermission'), attributesMetadata },
+  { id, crudPermissions: referenceOrEmpty('crudPermission'), attributesMetadata },
 );
 
 /** The qualified name of a feature type. */
@@ -110,3 +118,4 @@ export const TypeName = recordKind(
   { checks: objectProvided },
   { id, localName: field<string>(), namespace: field<string>() },
 );
+export type TypeNameModel = KindModel<typeof TypeName>;

@@ -9,12 +9,17 @@ import {
   recordKind,
   reference,
   references,
-  type Serialisable,
   type,
   valueModel,
 } from './kit';
 
 const checks = (asset: unknown) => checkIfIsObject('asset', asset);
+
+declare module './document/model-manager' {
+  interface ModelTypes {
+    tile: KindModel<typeof Tile>;
+  }
+}
 
 const Tile = recordKind('Tile', { checks }, { id, size: field(256) });
 const Layer = recordKind(
@@ -26,8 +31,8 @@ const Layer = recordKind(
     layerName: field<string>(),
     visible: field(true).as('isVisible'),
     hints: constant<string[]>([]).hidden(),
-    service: reference<Serialisable>('tile'),
-    tiles: references<KindModel<typeof Tile>>('tile').kept(),
+    service: reference('tile'),
+    tiles: references('tile').kept(),
   },
   {
     getMoniker: kept(
@@ -38,7 +43,7 @@ const Layer = recordKind(
 const FixedLayer = recordKind(
   'FixedLayer',
   { type: 'fixed', checks, form: 'fixed' },
-  { type, id, layerName: field<string>(), service: reference<Serialisable>('tile') },
+  { type, id, layerName: field<string>(), service: reference('tile') },
 );
 
 const modelManager = {

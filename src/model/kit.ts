@@ -2,6 +2,10 @@ import { hasMethod, InvalidArgument, isAbsent, isPlainObject, type PlainObject }
 import type { FactoryPattern } from '../kernel/factories';
 import { IdGen } from '../kernel/ids';
 import { toAsset } from './document/asset-utils';
+import type { Category, ModelOf } from './document/model-manager';
+import type { RecordOf, Serialisable, WrittenRecord } from './records';
+
+export type { Serialisable };
 
 /**
  * The kit that makes the document's models. A kind is a row: its type text, its argument checks and its members in
@@ -10,13 +14,8 @@ import { toAsset } from './document/asset-utils';
  */
 
 /** What references are resolved through. */
-interface ModelSource {
-  getModel(category: string, reference: unknown): Promise<unknown>;
-}
-
-/** Every model of the document can be written back as a record. */
-export interface Serialisable {
-  toAsset(): Promise<PlainObject>;
+export interface ModelSource {
+  getModel<C extends string>(category: C, reference: unknown): Promise<ModelOf<C>>;
 }
 
 interface Reading {
@@ -43,7 +42,9 @@ interface MemberOptions {
 }
 
 /** One member of a record: how its getter reads it, what the getter is called and whether the record keeps it. */
-export class Member<T, G extends string = '', S extends boolean = false> {
+export class Member<T, G extends string = '', S extends boolean = false, H extends boolean = false> {
+  declare readonly value: T;
+  declare readonly isHidden: H;
   declare readonly answer: S extends true ? T : Promise<T>;
   declare readonly getter: G;
 
@@ -53,20 +54,24 @@ export class Member<T, G extends string = '', S extends boolean = false> {
   ) {}
 
   /** The getter's name, where it is not "get" and the member's. */
-  as<N extends string>(getter: N): Member<T, N, S> {
+  as<N extends string>(getter: N): Member<T, N, S, H> {
     return this.with({ getter });
   }
   /** The getter answers at once, not as a promise. */
-  sync(): Member<T, G, true> {
+  sync(): Member<T, G, true, H> {
     return this.with({ isSync: true });
   }
   /** The model keeps the getter's first answer, also a failed one. */
-  kept(): Member<T, G, S> {
+  kept(): Member<T, G, S, H> {
     return this.with({ isKept: true });
   }
   /** The getter exists, but its answer is not written into the record. */
-  hidden(): Member<T, G, S> {
+  hidden(): Member<T, G, S, true> {
     return this.with({ isHidden: true });
+  }
+  /** Of the category's models the document's format admits only these here. */
+  of<N extends T>(): Member<N, G, S, H> {
+    return this.with({});
   }
 
   // biome-ignore lint/suspicious/noExplicitAny: each caller states what its option changes in the type.
@@ -97,44 +102,46 @@ export const constant = <T>(value: T): Member<T> =>
 /** An answer that is worked out from the whole record. */
 export const derived = <T>(read: Read<T>): Member<T> => new Member(read);
 
-const getModel = <M>({ modelManager }: Reading, category: string, reference: unknown): Promise<M> =>
-  modelManager.getModel(category, reference) as Promise<M>;
-
 /** The model that the record refers to by id or holds inline; an absent one fails as the model manager says. */
-export const requiredReference = <M>(category: string): Member<M> =>
-  new Member((reading) => getModel(reading, category, reading.value));
+export const requiredReference = <C extends Category>(category: C): Member<ModelOf<C>> =>
+  new Member(({ value, modelManager }) => modelManager.getModel(category, value));
 
 /** The same, but null when the record holds none. */
-export const reference = <M>(category: string): Member<M | null> =>
-  new Member((reading) => (isAbsent(reading.value) ? null : getModel(reading, category, reading.value)));
+export const reference = <C extends Category>(category: C): Member<ModelOf<C> | null> =>
+  new Member(({ value, modelManager }) => (isAbsent(value) ? null : modelManager.getModel(category, value)));
 
 /** The same where an empty text holds none either. */
-export const nonEmptyReference = <M>(category: string): Member<M | null> =>
-  new Member((reading) => (reading.value ? getModel(reading, category, reading.value) : null));
+export const nonEmptyReference = <C extends Category>(category: C): Member<ModelOf<C> | null> =>
+  new Member(({ value, modelManager }) => (value ? modelManager.getModel(category, value) : null));
 
 /** The same where an absent record counts as an empty one, which gives a model with all defaults. */
-export const referenceOrEmpty = <M>(category: string): Member<M> =>
-  new Member((reading) => getModel(reading, category, reading.value ?? {}));
+export const referenceOrEmpty = <C extends Category>(category: C): Member<ModelOf<C>> =>
+  new Member(({ value, modelManager }) => modelManager.getModel(category, value ?? {}));
 
-const getModels = <M>(reading: Reading, category: string, entries: readonly unknown[]): Promise<M[]> =>
-  Promise.all(entries.map((entry) => getModel<M>(reading, category, entry)));
+const getModels = <C extends Category>(
+  { modelManager }: Reading,
+  category: C,
+  entries: readonly unknown[],
+): Promise<ModelOf<C>[]> => Promise.all(entries.map((entry) => modelManager.getModel(category, entry)));
 
 /** The models of a stored list, in order; an absent list is an empty one. */
-export const references = <M>(category: string): Member<M[]> =>
+export const references = <C extends Category>(category: C): Member<ModelOf<C>[]> =>
   new Member((reading) => getModels(reading, category, Array.isArray(reading.value) ? reading.value : []));
 
 /** The same where the list is required. */
-export const requiredReferences = <M>(category: string): Member<M[]> =>
+export const requiredReferences = <C extends Category>(category: C): Member<ModelOf<C>[]> =>
   new Member((reading) => {
     if (!Array.isArray(reading.value)) throw new InvalidArgument(`a list for "${category}" must be provided`);
     return getModels(reading, category, reading.value);
   });
 
 /** The models of a stored record of references, under the same keys; an absent record fails. */
-export const requiredReferenceRecord = <M>(category: string): Member<Record<string, M>> =>
+export const requiredReferenceRecord = <C extends Category>(
+  category: C,
+): Member<Record<string, ModelOf<C>>> =>
   new Member(async (reading) => {
     const entries = Object.entries(reading.value as object);
-    const models = await getModels<M>(
+    const models = await getModels(
       reading,
       category,
       entries.map(([, entry]) => entry),
@@ -143,23 +150,24 @@ export const requiredReferenceRecord = <M>(category: string): Member<Record<stri
   });
 
 /** The same where an absent record counts as an empty one. */
-export const referenceRecord = <M>(category: string): Member<Record<string, M>> => {
-  const { read } = requiredReferenceRecord<M>(category);
+export const referenceRecord = <C extends Category>(category: C): Member<Record<string, ModelOf<C>>> => {
+  const { read } = requiredReferenceRecord(category);
   return new Member((reading) => read({ ...reading, value: reading.value ?? {} }));
 };
 
 // biome-ignore lint/suspicious/noExplicitAny: any member, whatever it answers.
-export type Members = Readonly<Record<string, Member<any, any, any>>>;
+export type Members = Readonly<Record<string, Member<any, any, any, any>>>;
 
-type GetterName<K extends string, M> =
-  // biome-ignore lint/suspicious/noExplicitAny: as above.
-  M extends Member<any, infer G, any> ? (G extends '' ? `get${Capitalize<K>}` : G) : never;
+type GetterName<K extends string, G extends string> = G extends '' ? `get${Capitalize<K>}` : G;
 
 export type Getters<M extends Members> = {
-  [K in keyof M & string as GetterName<K, M[K]>]: () => M[K]['answer'];
+  [K in keyof M & string as GetterName<K, M[K]['getter']>]: () => M[K]['answer'];
 };
 
-/** Operations beside the getters; each is given the model first, then the caller's arguments. */
+/**
+ * Operations beside the getters; each is given the model first, then the caller's arguments. One that handles models
+ * of its own category states what it answers, or the compiler finds the kind's type in a circle.
+ */
 export type KindOperations<M extends Members> = Readonly<
   Record<string, (model: Model<M>, ...args: never[]) => unknown>
 >;
@@ -169,16 +177,20 @@ type Offered<O> = {
   [N in keyof O]: O[N] extends (model: any, ...args: infer A) => infer R ? (...args: A) => R : never;
 };
 
-export type Model<M extends Members, O = unknown> = Getters<M> & Serialisable & Offered<O>;
+export type Model<M extends Members, O = unknown, R = PlainObject> = Getters<M> &
+  Serialisable<R> &
+  Offered<O>;
 
 export type ArgumentCheck = (asset: unknown, modelManager: unknown) => void;
 
-export interface KindOptions {
+export type Form = 'shared' | 'fixed';
+
+export interface KindOptions<T extends string = string, F extends Form = Form> {
   /** The `type` by which the category's factory finds the kind. */
-  readonly type?: string;
+  readonly type?: T;
   readonly checks: ArgumentCheck;
   /** Shared forms leave members without value out; fixed forms hold null for them. */
-  readonly form?: 'shared' | 'fixed';
+  readonly form?: F;
   /** Each model keeps its first record; "byAsset" shares it between all models of one stored record. */
   readonly keepsForm?: boolean | 'byAsset';
   /** Where a class is not called after the kind with the usual ending. */
@@ -192,21 +204,36 @@ export interface KindOptions {
   readonly finishForm?: (form: PlainObject) => PlainObject;
 }
 
-export interface Kind<M extends Members, O = unknown> {
+export interface Kind<M extends Members, O = unknown, R = PlainObject> {
   readonly type: string | undefined;
   readonly members: M;
   /** Abstract: its getters fail, its type, its operations and `toAsset` stand. */
-  readonly ModelBase: new () => Model<M, O>;
-  readonly ModelAssetBased: new (asset: unknown, modelManager?: unknown) => Model<M, O>;
+  readonly ModelBase: new () => Model<M, O, R>;
+  readonly ModelAssetBased: new (asset: unknown, modelManager?: unknown) => Model<M, O, R>;
   /** What all classes of the kind that answer derive from. */
   readonly AnsweringModel: new (
     answers: Answers,
-  ) => Model<M, O>;
-  readonly create: (asset: unknown, modelManager?: unknown) => Model<M, O>;
+  ) => Model<M, O, R>;
+  readonly create: (asset: unknown, modelManager?: unknown) => Model<M, O, R>;
+  /** Whether the model is of this kind, be it read from a record or built of values. */
+  readonly is: (model: unknown) => model is Model<M, O, R>;
+  /** The model as one of this kind; any other fails. */
+  readonly expect: (model: unknown) => Model<M, O, R>;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: any kind.
-export type KindModel<K extends Kind<any, any>> = InstanceType<K['ModelBase']>;
+/** The kind that a row describes. */
+export type KindOf<M extends Members, O, T extends string, F extends Form> = Kind<
+  M,
+  O,
+  WrittenRecord<M, T, F>
+>;
+
+interface AnyKind {
+  readonly ModelBase: new () => object;
+}
+export type KindModel<K extends AnyKind> = InstanceType<K['ModelBase']>;
+/** What `toAsset` of the kind's models answers; of several kinds, the union that `type` tells apart. */
+export type KindRecord<K extends AnyKind> = RecordOf<KindModel<K>>;
 
 /** The factory entries of kinds that are told apart by the `type` of their records. */
 export const byType = <M>(
@@ -229,12 +256,12 @@ const define = (target: object, name: string, value: unknown): void => {
 type Getter = ((this: object) => unknown) & { readonly ask?: (model: object) => unknown };
 
 /** Makes a kind. Its classes are called `name` + "ModelBase" and `name` + "ModelAssetBased". */
-export function recordKind<const M extends Members, O extends KindOperations<M> = Record<never, never>>(
-  name: string,
-  options: KindOptions,
-  members: M,
-  operations?: O,
-): Kind<M, O> {
+export function recordKind<
+  const M extends Members,
+  O extends KindOperations<M> = Record<never, never>,
+  T extends string = string,
+  F extends Form = 'shared',
+>(name: string, options: KindOptions<T, F>, members: M, operations?: O): KindOf<M, O, T, F> {
   const { type = '', checks, keepsForm, notImplemented = 'NotImplemented', prepare } = options;
   const write = writer(members, options);
 
@@ -313,6 +340,11 @@ export function recordKind<const M extends Members, O extends KindOperations<M> 
     AnsweringModel: Answering as never,
     ModelAssetBased: AssetBased as never,
     create: (asset, modelManager) => new AssetBased(asset, modelManager) as never,
+    is: (model): model is never => model instanceof Base,
+    expect: (model) => {
+      if (model instanceof Base) return model as never;
+      throw new InvalidArgument(`Expected a model of the kind ${name}`);
+    },
   };
 }
 
@@ -376,8 +408,7 @@ async function writeModels(pending: unknown): Promise<unknown> {
   return Object.fromEntries(Object.keys(value).map((key, index) => [key, written[index]]));
 }
 
-type Given<M extends Members, K extends keyof M> =
-  M[K] extends Member<infer T, string, boolean> ? T | Promise<T> : never;
+type Given<M extends Members, K extends keyof M> = M[K]['value'] | Promise<M[K]['value']>;
 
 interface ValueModelOptions<M extends Members, K extends keyof M> {
   /** What arguments become that are not given. */
@@ -389,14 +420,14 @@ interface ValueModelOptions<M extends Members, K extends keyof M> {
  * A class of the same kind for models that code builds from values: one argument for each named member, in order,
  * and a fresh id. Members that are not named answer nothing.
  */
-export function valueModel<M extends Members, O, const A extends readonly (keyof M & string)[]>(
+export function valueModel<M extends Members, O, R, const A extends readonly (keyof M & string)[]>(
   name: string,
-  kind: Kind<M, O>,
+  kind: Kind<M, O, R>,
   argumentNames: A,
   { defaults = {}, checks }: ValueModelOptions<M, A[number]> = {},
 ): new (
   ...values: { [I in keyof A]?: Given<M, A[I]> | null | undefined }
-) => Model<M, O> {
+) => Model<M, O, R> {
   const { AnsweringModel, type = '' } = kind;
 
   class ValueBased extends (AnsweringModel as new (answers: Answers) => object) {

@@ -1,5 +1,5 @@
 import { nullThenObject } from './argument-checks';
-import { field, id, recordKind, referenceOrEmpty, references, type Serialisable } from './kit';
+import { field, id, type KindModel, recordKind, referenceOrEmpty, references } from './kit';
 
 /** The layers, styles and tile matrices of a service's stored capabilities. */
 
@@ -14,7 +14,7 @@ export const LayerMetadataStyleLegendUrl = recordKind(
 export const LayerMetadataStyle = recordKind(
   'LayerMetadataStyle',
   { checks },
-  { id, legendUrl: referenceOrEmpty<Serialisable>('legendUrl').kept() },
+  { id, legendUrl: referenceOrEmpty('legendUrl').kept() },
 );
 
 /** One node of the layer tree of a WMS or of a published map. */
@@ -23,25 +23,28 @@ export const LayerMetadata = recordKind(
   { checks },
   {
     id,
-    layers: references<Serialisable>('layerMetadata').kept(),
+    layers: references('layerMetadata').kept(),
     title: field<string>(),
     name: field<string>(),
     crs: field<string[]>(),
     isQueryable: field<boolean>(),
-    style: referenceOrEmpty<Serialisable>('layerStyle').kept(),
+    style: referenceOrEmpty('layerStyle').kept(),
   },
 );
+
+/** An interface, because the kind refers to itself. */
+export interface LayerMetadataModel extends KindModel<typeof LayerMetadata> {}
 
 export const WmtsLayerMetadata = recordKind(
   'WmtsLayerMetadata',
   { checks, form: 'fixed' },
   {
     id,
-    layers: references<Serialisable>('wmtsLayerMetadata').kept(),
+    layers: references('wmtsLayerMetadata').kept(),
     title: field<string>(),
     name: field<string>(),
     crs: field<string[]>(),
-    tileMatrixSetLinks: references<Serialisable>('tileMatrixSetLinkMetadata').kept(),
+    tileMatrixSetLinks: references('tileMatrixSetLinkMetadata').kept(),
     formats: field<string[]>(),
     styles: field<string[]>(),
     globalCRS84Pixel: field<string[]>(),
@@ -50,12 +53,14 @@ export const WmtsLayerMetadata = recordKind(
   },
 );
 
+export interface WmtsLayerMetadataModel extends KindModel<typeof WmtsLayerMetadata> {}
+
 export const TileMatrixSetMetadata = recordKind(
   'TileMatrixSetMetadata',
   { checks, form: 'fixed' },
   {
     id,
-    tileMatrices: references<Serialisable>('tileMatrixMetadata').kept(),
+    tileMatrices: references('tileMatrixMetadata').kept(),
     supportedCRS: field<string>(),
     globalCRS84Scale: field<boolean>(),
     globalCRS84Pixel: field<boolean>(),

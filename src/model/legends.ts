@@ -1,13 +1,13 @@
 import { checkIfIsBoolean, checkIfIsObjectWithMethods, isPlainObject } from '../kernel/checks';
 import type { FactoryPattern } from '../kernel/factories';
 import { nullThenObject, objectOnly, providedThenObject } from './argument-checks';
-import type { DatasetModelBase } from './composed-sources';
-import type { LegendEntryStyleModelBase, PictogramStyleModel } from './entry-styles';
 import {
   derived,
   field,
   id,
   type KindModel,
+  type KindRecord,
+  type Member,
   type Members,
   recordKind,
   referenceOrEmpty,
@@ -88,11 +88,7 @@ export const ScaleBoundsEntries = recordKind(
     id,
     entries: derived<ScaleBoundsEntryModel[] | null>(({ value, modelManager }) =>
       Array.isArray(value)
-        ? Promise.all(
-            value.map(
-              (entry) => modelManager.getModel('scaleBoundsEntry', entry) as Promise<ScaleBoundsEntryModel>,
-            ),
-          )
+        ? Promise.all(value.map((entry) => modelManager.getModel('scaleBoundsEntry', entry)))
         : null,
     ).kept(),
   },
@@ -110,16 +106,14 @@ const NoScaleBounds = valueModel('EmptyScaleBoundsEntriesModel', ScaleBoundsEntr
 export const EmptyScaleBoundsEntriesModel: ScaleBoundsEntriesModel = new NoScaleBounds(null);
 
 /** Bounds always stand inline; whatever is no record means that there are none. */
-const boundsOr = <M>(category: string, none: M) =>
-  derived<M>(({ value, modelManager }) =>
-    isPlainObject(value) ? (modelManager.getModel(category, value) as Promise<M>) : none,
-  ).kept();
+const boundsOr = <M>({ read }: Member<M>, none: M): Member<M> =>
+  derived((reading) => (isPlainObject(reading.value) ? read(reading) : none)).kept();
 
 const entryMembers = {
-  dataset: requiredReference<DatasetModelBase>('dataset').kept(),
+  dataset: requiredReference('dataset').kept(),
   visible: field(true).as('isVisible'),
   opacity: field(1),
-  style: referenceOrEmpty<LegendEntryStyleModelBase>('style').kept(),
+  style: referenceOrEmpty('style').kept(),
 } satisfies Members;
 
 export const LegendEntry = recordKind(
@@ -130,16 +124,17 @@ export const LegendEntry = recordKind(
     name: field<string>(),
     type,
     ...entryMembers,
-    pictogramStyle: referenceOrEmpty<PictogramStyleModel>('pictogramStyle').kept(),
+    pictogramStyle: referenceOrEmpty('pictogramStyle').kept(),
     originalId: field<string>().sync(),
-    heightBounds: boundsOr<HeightBoundsModel>('heightBounds', EmptyHeightBoundsModel),
-    scaleBoundsEntries: boundsOr<ScaleBoundsEntriesModel>('scaleBoundsEntries', EmptyScaleBoundsEntriesModel),
+    heightBounds: boundsOr(requiredReference('heightBounds'), EmptyHeightBoundsModel),
+    scaleBoundsEntries: boundsOr(requiredReference('scaleBoundsEntries'), EmptyScaleBoundsEntriesModel),
     locatable: field(true).as('isLocatable'),
   },
 );
 export type LegendEntryModelBase = KindModel<typeof LegendEntry>;
 
-export interface LegendEntryGroupModelBase extends Serialisable {
+export interface LegendEntryGroupModelBase {
+  toAsset(): Promise<KindRecord<typeof LegendEntryGroup>>;
   getId(): string | undefined;
   getName(): Promise<string | undefined>;
   getType(): Promise<string>;
@@ -174,7 +169,7 @@ export const LegendEntryGroup = recordKind(
     id,
     name: field<string>(),
     type,
-    entries: references<LegendMember>('legendEntry').kept().as('getLegendEntries'),
+    entries: references('legendEntry').kept().as('getLegendEntries'),
   },
   {
     getFlattenedLegendEntries: async (model: { getLegendEntries(): Promise<LegendMember[]> }) =>
@@ -196,7 +191,7 @@ export const Legend = recordKind(
   {
     id,
     name: field<string>(),
-    entries: requiredReferences<LegendMember>('legendEntry').kept().as('getLegendEntries'),
+    entries: requiredReferences('legendEntry').kept().as('getLegendEntries'),
   },
 );
 export type LegendModelBase = KindModel<typeof Legend>;

@@ -9,7 +9,7 @@ import { createModels } from './models';
 import { sampleConfiguration } from './sample';
 import type { WorkspaceModel } from './workspaces';
 
-const plainModels = { create: (asset: object) => ({ toAsset: async () => asset }) };
+const plainModels = { create: (asset: object) => ({ toAsset: async () => ({ ...asset }) }) };
 const extendedModelMangerConfigProperties = {
   searchable: plainModels,
   search: plainModels,
@@ -75,7 +75,7 @@ describe('the sample configuration', () => {
     const layers = await Promise.all(
       entries.map(async (entry) => {
         const sources = await (await entry.getDataset()).getSources();
-        const { service, layerName } = (await sources[0]!.toAsset()) as Record<string, PlainObject>;
+        const { service, layerName } = await sources[0]!.toAsset();
         return [entry.getId(), service?.type, layerName];
       }),
     );
@@ -93,8 +93,8 @@ describe('the sample configuration', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { assetsRepository, modelManager } = sample();
     for (const id of Object.keys(await assetsRepository.getAsset('workspace'))) {
-      const workspace = (await modelManager.getModel('workspace', id)) as WorkspaceModel;
-      const { legends } = (await workspace.toAsset()) as { legends: { entries: PlainObject[] }[] };
+      const workspace = await modelManager.getModel('workspace', id);
+      const { legends } = await workspace.toAsset();
       expect(legends[0]?.entries.length, id).toBeGreaterThan(0);
     }
   });

@@ -8,7 +8,6 @@ import {
   recordKind,
   referenceOrEmpty,
   requiredReference,
-  type Serialisable,
   type,
 } from './kit';
 import type { DbServiceModel, QaptServiceModel } from './services';
@@ -21,7 +20,7 @@ const wmsMembers = {
   type,
   service,
   layerName,
-  featureTypeMetadata: referenceOrEmpty<Serialisable>('readOnlyFeatureTypeMetadata'),
+  featureTypeMetadata: referenceOrEmpty('readOnlyFeatureTypeMetadata'),
 };
 
 export const WmsLayerFsd = recordKind(
@@ -35,7 +34,7 @@ export const WmsLayerFsd = recordKind(
 export const WmsQuobeLayerFsd = recordKind(
   'WmsQuobeLayerFsd',
   { type: 'wmsQuobeLayer', checks: nullThenObject(), keepsForm: true },
-  { ...wmsMembers, localFileInfo: requiredReference<Serialisable>('localFileInfo') },
+  { ...wmsMembers, localFileInfo: requiredReference('localFileInfo') },
   getMonikerByLayer,
 );
 
@@ -83,7 +82,7 @@ export const QaptLayerFsd = recordKind(
   {
     id,
     type,
-    service: requiredReference<QaptServiceModel>('service'),
+    service: requiredReference('service').of<QaptServiceModel>(),
     legendEntries: field<QaptLegendEntry[]>(),
   },
   {
@@ -129,7 +128,7 @@ export const SimpleImage = recordKind(
 export const DbTileLayerFsd = recordKind(
   'DbTileLayerFsd',
   { type: 'dbTileLayer', checks: recordWith(), keepsForm: true },
-  { id, type, service: requiredReference<DbServiceModel>('service'), layerName },
+  { id, type, service: requiredReference('service').of<DbServiceModel>(), layerName },
   {
     getMoniker: kept(
       async (model: { getService(): Promise<DbServiceModel>; getLayerName(): Promise<string | undefined> }) =>

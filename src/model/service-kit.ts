@@ -1,19 +1,22 @@
 import { isAbsent, type PlainObject } from '../kernel/checks';
+import { getLogger } from '../kernel/logging';
 import {
   derived,
-  type Kind,
+  type Form,
+  type KindOf,
   type KindOperations,
   type KindOptions,
   type Members,
   nonEmptyReference,
   recordKind,
-  type Serialisable,
 } from './kit';
 
 /**
  * What the models of services share: most kinds still carry the display name that is deprecated. Records write it
  * as `_name` and keep `name` as an alias that warns whoever reads it.
  */
+
+const logger = getLogger('ServiceModel');
 
 const warnings = {
   creation:
@@ -27,8 +30,9 @@ const warnings = {
 const readName = (asset: PlainObject): unknown =>
   asset._name ?? Object.getOwnPropertyDescriptor(asset, 'name')?.value;
 
-function warnOfName(asset: PlainObject): PlainObject {
-  if (!isAbsent(readName(asset))) console.warn(warnings.creation);
+/** Every correct service record has a name, so this is no warning: it would bury the real ones. */
+function noteName(asset: PlainObject): PlainObject {
+  if (!isAbsent(readName(asset))) logger.debug(warnings.creation);
   return asset;
 }
 
@@ -63,9 +67,11 @@ type NameOperations = typeof nameOperations;
 export function namedService<
   const M extends Members & { _name: typeof _name },
   O extends KindOperations<M> = Record<never, never>,
->(name: string, options: KindOptions, members: M, operations?: O): Kind<M, O & NameOperations> {
-  const prepare = (asset: PlainObject): PlainObject => warnOfMissingId(warnOfName(asset));
-  return recordKind<M, O & NameOperations>(
+  T extends string = string,
+  F extends Form = 'shared',
+>(name: string, options: KindOptions<T, F>, members: M, operations?: O): KindOf<M, O & NameOperations, T, F> {
+  const prepare = (asset: PlainObject): PlainObject => warnOfMissingId(noteName(asset));
+  return recordKind<M, O & NameOperations, T, F>(
     name,
     { ...options, prepare, finishForm: aliasName('_name') },
     members,
@@ -74,25 +80,30 @@ export function namedService<
 }
 
 /** A service that the platform knows by an id of its own instead of a name. */
-export const platformService = <const M extends Members>(
+export const platformService = <const M extends Members, T extends string>(
   name: string,
-  options: KindOptions,
+  options: KindOptions<T, 'shared'>,
   members: M,
   aliasWarning?: string,
-): Kind<M, Record<never, never>> =>
+): KindOf<M, Record<never, never>, T, 'shared'> =>
   recordKind(
     name,
-    { ...options, prepare: warnOfName, finishForm: aliasName('namedServiceId', aliasWarning) },
+    { ...options, prepare: noteName, finishForm: aliasName('namedServiceId', aliasWarning) },
     members,
   );
 
 /** A service without a name. */
-export const plainService = <const M extends Members, O extends KindOperations<M> = Record<never, never>>(
+export const plainService = <
+  const M extends Members,
+  O extends KindOperations<M> = Record<never, never>,
+  T extends string = string,
+  F extends Form = 'shared',
+>(
   name: string,
-  options: KindOptions,
+  options: KindOptions<T, F>,
   members: M,
   operations?: O,
-): Kind<M, O> => recordKind(name, { ...options, prepare: warnOfMissingId }, members, operations);
+): KindOf<M, O, T, F> => recordKind(name, { ...options, prepare: warnOfMissingId }, members, operations);
 
-export const serviceMetadata = nonEmptyReference<Serialisable>('serviceMetadata');
-export const endpointMetadata = nonEmptyReference<Serialisable>('endpointMetadata');
+export const serviceMetadata = nonEmptyReference('serviceMetadata');
+export const endpointMetadata = nonEmptyReference('endpointMetadata');

@@ -10,6 +10,7 @@ import {
   byType,
   field,
   id,
+  type KindRecord,
   recordKind,
   reference,
   references,
@@ -19,6 +20,7 @@ import {
   storedType,
   type,
 } from './kit';
+import type { AnyOf } from './records';
 
 /**
  * The stored capabilities of services. Their records hold whole layer trees and are asked for again and again, so
@@ -28,8 +30,8 @@ import {
 const checks = nullThenObject();
 const serviceTitle = field<string>();
 const version = field<string>();
-const operationsMetadata = requiredReferenceRecord<Serialisable>('operationMetadata');
-const rootLayer = requiredReference<Serialisable>('layerMetadata');
+const operationsMetadata = requiredReferenceRecord('operationMetadata');
+const rootLayer = requiredReference('layerMetadata');
 
 export const OperationMetadata = recordKind(
   'OperationMetadata',
@@ -112,7 +114,7 @@ export const WmtsServiceMetadata = recordKind(
     id,
     type: storedType,
     operationsMetadata,
-    rootLayer: reference<Serialisable>('wmtsLayerMetadata'),
+    rootLayer: reference('wmtsLayerMetadata'),
     serviceTitle,
     version,
     tileMatrixSets: field<object[]>(),
@@ -126,7 +128,7 @@ export const WfsServiceMetadata = recordKind(
     id,
     type: storedType,
     operationsMetadata,
-    featureTypes: references<Serialisable>('featureTypeMetadata').kept(),
+    featureTypes: references('featureTypeMetadata').kept(),
     serviceTitle,
     version,
   },
@@ -135,7 +137,7 @@ export const WfsServiceMetadata = recordKind(
 export const DbServiceMetadata = recordKind(
   'DbServiceMetadata',
   { type: 'dbServiceMetadata', checks: objectOnly('.'), keepsForm: 'byAsset' },
-  { id, tables: references<Serialisable>('tableMetadata').kept(), type: storedType },
+  { id, tables: references('tableMetadata').kept(), type: storedType },
 );
 
 export const GpkgServiceMetadata = recordKind(
@@ -145,8 +147,8 @@ export const GpkgServiceMetadata = recordKind(
     id,
     type,
     serviceTitle,
-    tileMatrixSets: references<Serialisable>('tileMatrixSetMetadata').kept(),
-    contents: references<Serialisable>('gpkgContentMetadata').kept(),
+    tileMatrixSets: references('tileMatrixSetMetadata').kept(),
+    contents: references('gpkgContentMetadata').kept(),
   },
 );
 
@@ -192,7 +194,7 @@ export const VectorServiceMetadata = recordKind(
   },
 );
 
-export const serviceMetadataPatterns = byType<Serialisable>([
+const metadataKinds = [
   WmsServiceMetadata,
   QaptServiceMetadata,
   WmtsServiceMetadata,
@@ -201,4 +203,7 @@ export const serviceMetadataPatterns = byType<Serialisable>([
   GpkgServiceMetadata,
   ZentroServiceMetadata,
   VectorServiceMetadata,
-]);
+] as const;
+
+export type ServiceMetadataModel = Serialisable<AnyOf<KindRecord<(typeof metadataKinds)[number]>>>;
+export const serviceMetadataPatterns = byType<ServiceMetadataModel>(metadataKinds);

@@ -76,17 +76,15 @@ it('every kind of service gives a record that gives the same record again', asyn
   );
 });
 
-it('a deprecated name is read and written, and whoever uses it is told', async () => {
+it('a deprecated name is read and written, and whoever uses it is told, but not whoever holds it', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const form = await new WmsService.ModelAssetBased({ id: 'w', name: 'Water' }, modelManager).toAsset();
-  expect(warn).toHaveBeenCalledTimes(1);
   expect({ ...form }).not.toHaveProperty('name');
   expect(form).toMatchObject({ _name: 'Water', nonTiled: false, omitCrsDetection: false });
 
-  warn.mockClear();
   const again = new WmsService.ModelAssetBased(form, modelManager);
-  expect(warn.mock.calls).toEqual([[expect.stringContaining('Object creation with name')]]);
+  expect(warn).not.toHaveBeenCalled();
   expect(await again.getName()).toBe('Water');
-  expect(form.name).toBe('Water');
-  expect(warn).toHaveBeenCalledTimes(3);
+  expect(Reflect.get(form, 'name')).toBe('Water');
+  expect(warn).toHaveBeenCalledTimes(2);
 });

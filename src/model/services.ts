@@ -2,18 +2,20 @@ import { checkIfIsArray, checkIfIsNonEmptyString, isAbsent, type PlainObject } f
 import { convertMime, createHttpClient, failFromStatus } from '../kernel/http';
 import { getLogger } from '../kernel/logging';
 import { nullThenObject, objectOnly, plainRecordGiven, plainRecordWith, recordWith } from './argument-checks';
+import type { ModelOf } from './document/model-manager';
 import {
   byType,
   derived,
   field,
   id,
   type KindModel,
+  type KindRecord,
   recordKind,
   reference,
-  type Serialisable,
   storedType,
   type,
 } from './kit';
+import type { AnyOf } from './records';
 import {
   appendPath,
   imageServerBase,
@@ -210,7 +212,7 @@ export const ZentroPlatformService = platformService(
     namedServiceId: field<string>(),
     nonTiled: field(false),
     omitCrsDetection: field(false),
-    serviceMetadata: reference<Serialisable>('serviceMetadata'),
+    serviceMetadata: reference('serviceMetadata'),
     type,
     url,
   },
@@ -232,7 +234,7 @@ export const VectorService = platformService(
     attribution,
     id,
     namedServiceId: field<string>(),
-    serviceMetadata: reference<Serialisable>('serviceMetadata'),
+    serviceMetadata: reference('serviceMetadata'),
     subdomains: field<string[]>(),
     type,
     url,
@@ -249,9 +251,9 @@ export const GeoJsonInMemoryService = recordKind(
   'GeoJsonInMemoryService',
   { type: 'geoJsonInMemoryService', checks: recordWith({ id: checkIfIsNonEmptyString }) },
   {
-    endpointMetadata: reference<Serialisable>('endpointMetadata'),
+    endpointMetadata: reference('endpointMetadata'),
     id,
-    serviceMetadata: reference<Serialisable>('serviceMetadata'),
+    serviceMetadata: reference('serviceMetadata'),
     type,
   },
 );
@@ -280,7 +282,7 @@ export const DbService = plainService(
     type: storedType,
     dbType: field<string>(),
     connectionString: field<string>(),
-    serviceMetadata: reference<Serialisable>('serviceMetadata'),
+    serviceMetadata: reference('serviceMetadata'),
   },
 );
 
@@ -397,7 +399,7 @@ export const HerePlacesService = namedService(
 export const GeoprocessingService = namedService(
   'GeoprocessingService',
   { type: 'geoprocessingService', checks: nullThenObject() },
-  { _name, id, type: field<string>(), url },
+  { _name, id, type: storedType, url },
 );
 
 export const SimpleImageService = plainService(
@@ -406,8 +408,7 @@ export const SimpleImageService = plainService(
   { id, type, url, boundingBox: field<number[]>(), crs: field<string>() },
 );
 
-/** Which kind serves a service record, by its type. */
-export const baseServiceFactoryPatterns = byType<ServiceModel>([
+const serviceKinds = [
   DbService,
   WfsService,
   KvsService,
@@ -431,12 +432,22 @@ export const baseServiceFactoryPatterns = byType<ServiceModel>([
   HerePlacesService,
   HereService,
   VectorService,
-]);
+] as const;
 
-/** What every service model offers; callers ask a model for more only once they know its type. */
-export interface ServiceModel extends Serialisable {
+/** Which kind serves a service record, by its type. */
+export const baseServiceFactoryPatterns = byType<ServiceModel>(serviceKinds);
+
+export type ServiceRecord = AnyOf<KindRecord<(typeof serviceKinds)[number]>>;
+
+/** What every service model offers, and what most do. For the rest, ask the kind: `WfsService.is(model)`. */
+export interface ServiceModel {
+  toAsset(): Promise<ServiceRecord>;
   getId(): string | undefined;
   getType(): Promise<string | undefined>;
+  _getName?(): Promise<string | undefined>;
+  getUrl?(): Promise<string | undefined>;
+  getServiceMetadata?(): Promise<ModelOf<'serviceMetadata'> | null>;
+  getEndpointMetadata?(): Promise<ModelOf<'endpointMetadata'> | null>;
 }
 export type WmsServiceModel = KindModel<typeof WmsService>;
 export type WfsServiceModel = KindModel<typeof WfsService>;

@@ -1,4 +1,5 @@
-import { field, kept, requiredReference, type Serialisable } from './kit';
+import type { ModelOf } from './document/model-manager';
+import { field, kept, requiredReference } from './kit';
 import type { ServiceModel } from './services';
 
 /** What the descriptions of feature sources share: their service, and the texts that identify them. */
@@ -8,14 +9,10 @@ export interface AddressedService extends ServiceModel {
   getUrl(): Promise<string | undefined>;
 }
 
-/** Any description; those of some kinds have no moniker, and so no such operation. */
-export interface FeatureSourceModel extends Serialisable {
-  getId(): string | undefined;
-  getType(): Promise<string | undefined>;
-  getMoniker?(): Promise<string>;
-}
+/** Any description. Descriptions hold others, so the kinds know it by its category alone. */
+export type FeatureSourceModel = ModelOf<'featureSourceDescription'>;
 
-export const service = requiredReference<AddressedService>('service');
+export const service = requiredReference('service').of<AddressedService>();
 export const layerName = field<string>();
 
 interface WithService {

@@ -1,5 +1,6 @@
 import { checkIfIsFiniteNumber, checkIfIsNonEmptyString, isObject, type PlainObject } from '../kernel/checks';
 import { nullThenObject, objectOnly, objectProvided, plainRecordWith, recordWith } from './argument-checks';
+import type { TypeNameModel } from './feature-type-metadata';
 import {
   type ArgumentCheck,
   derived,
@@ -9,10 +10,10 @@ import {
   recordKind,
   referenceOrEmpty,
   requiredReference,
-  type Serialisable,
   type,
   valueModel,
 } from './kit';
+import { VectorServiceMetadata } from './service-metadata';
 import type { DbServiceModel } from './services';
 import { type AddressedService, getMonikerByLayer, layerMoniker, layerName, service } from './source-kit';
 
@@ -21,12 +22,7 @@ import { type AddressedService, getMonikerByLayer, layerMoniker, layerName, serv
 export type GeometryTypeName =
   'Point' | 'LineString' | 'Polygon' | 'MultiPoint' | 'MultiLineString' | 'MultiPolygon';
 
-export interface TypeNameModel extends Serialisable {
-  getNamespace(): Promise<string>;
-  getLocalName(): Promise<string>;
-}
-
-const featureTypeMetadata = referenceOrEmpty<Serialisable>('readWriteFeatureTypeMetadata');
+const featureTypeMetadata = referenceOrEmpty('readWriteFeatureTypeMetadata');
 
 export const WfsFeatureTypeFsd = recordKind(
   'WfsFeatureTypeFsd',
@@ -41,7 +37,7 @@ export const WfsFeatureTypeFsd = recordKind(
     schema: field<unknown>(),
     service,
     type,
-    typeName: requiredReference<TypeNameModel>('typeName'),
+    typeName: requiredReference('typeName'),
   },
   {
     getMoniker: kept(async (model: { getTypeName(): Promise<TypeNameModel> }) => {
@@ -78,7 +74,7 @@ export const DbFeatureTypeFsd = recordKind(
   {
     id,
     type,
-    service: requiredReference<DbServiceModel>('service'),
+    service: requiredReference('service').of<DbServiceModel>(),
     tableName: field<string>(),
     geometryColumnName: field<string>(),
     geometryType: field<GeometryTypeName>(),
@@ -119,10 +115,6 @@ export const VectorLayer = recordKind(
   getMonikerByLayer,
 );
 
-interface VectorSetService {
-  getServiceMetadata(): Promise<{ getVectorSets(): Promise<readonly PlainObject[] | undefined> } | null>;
-}
-
 export const VectorSetLayer = recordKind(
   'VectorSetLayer',
   {
@@ -139,9 +131,10 @@ export const VectorSetLayer = recordKind(
     minScale,
     maxScale,
     vectorSet: derived(async ({ value, asset, modelManager }): Promise<PlainObject | undefined> => {
-      const vectorService = (await modelManager.getModel('service', asset.service)) as VectorSetService;
-      const metadata = await vectorService.getServiceMetadata();
-      return (await metadata?.getVectorSets())?.find((vectorSet) => vectorSet.id === value);
+      const vectorService = await modelManager.getModel('service', asset.service);
+      const metadata = await vectorService.getServiceMetadata?.();
+      const vectorSets = metadata && (await VectorServiceMetadata.expect(metadata).getVectorSets());
+      return vectorSets?.find((vectorSet) => vectorSet.id === value);
     }),
     tooltip,
   },

@@ -7,11 +7,11 @@ import {
   field,
   id,
   type KindModel,
+  type KindRecord,
   recordKind,
   referenceOrEmpty,
   requiredReference,
   requiredReferences,
-  type Serialisable,
   type,
   valueModel,
 } from './kit';
@@ -19,12 +19,13 @@ import {
 /** How the features of a layer are drawn: one style for all, or styles that follow from each feature. */
 
 /** One of the three kinds of vector style; `getType` tells which. */
-export interface VectorStyleModel extends Serialisable {
+export interface VectorStyleModel {
+  toAsset(): Promise<VectorStyleRecord>;
   getId(): string | undefined;
   getType(): Promise<string>;
 }
 
-const vectorStyle = referenceOrEmpty<VectorStyleModel>('vectorStyle').kept();
+const vectorStyle = referenceOrEmpty('vectorStyle').kept();
 
 export const FeatureStyle = recordKind(
   'FeatureStyle',
@@ -54,11 +55,11 @@ export const StaticVectorStyle = recordKind(
   {
     id,
     type,
-    fill: referenceOrEmpty<Serialisable>('vectorFillStyle').kept().as('getFillStyle'),
-    icon: referenceOrEmpty<Serialisable>('vectorIconStyle').kept().as('getIconStyle'),
-    stroke: referenceOrEmpty<Serialisable>('vectorStrokeStyle').kept().as('getStrokeStyle'),
+    fill: referenceOrEmpty('vectorFillStyle').kept().as('getFillStyle'),
+    icon: referenceOrEmpty('vectorIconStyle').kept().as('getIconStyle'),
+    stroke: referenceOrEmpty('vectorStrokeStyle').kept().as('getStrokeStyle'),
     radius: field<number>(),
-    textStyle: referenceOrEmpty<Serialisable>('vectorTextStyle').kept(),
+    textStyle: referenceOrEmpty('vectorTextStyle').kept(),
   },
 );
 
@@ -68,7 +69,7 @@ function checkMember(holds: boolean, member: string): void {
   if (!holds) throw new Error(`InvalidArgument: Asset must have ${member} property`);
 }
 
-const requiredStyle = requiredReference<VectorStyleModel>('vectorStyle').kept();
+const requiredStyle = requiredReference('vectorStyle').kept();
 
 export const AttributeBasedVectorStyleEntry = recordKind(
   'AttributeBasedVectorStyleEntry',
@@ -79,14 +80,14 @@ export const AttributeBasedVectorStyleEntry = recordKind(
       checkMember(isReference(style), 'style');
     }),
   },
-  { id, filter: requiredReference<Serialisable>('filter').kept(), style: requiredStyle, type },
+  { id, filter: requiredReference('filter').kept(), style: requiredStyle, type },
 );
 export type StyleRuleModel = KindModel<typeof AttributeBasedVectorStyleEntry>;
 
 export const AttributeBasedVectorStyle = recordKind(
   'AttributeBasedVectorStyle',
   { type: 'attributeBasedVectorStyle', checks: objectOnly() },
-  { id, type, entries: requiredReferences<StyleRuleModel>('attributeBasedVectorStyleEntry') },
+  { id, type, entries: requiredReferences('attributeBasedVectorStyleEntry') },
 );
 
 export const IncludePropertyValueStyleEntry = recordKind(
@@ -112,13 +113,15 @@ export const IncludePropertyValueStyle = recordKind(
   },
   {
     id,
-    entries: requiredReferences<KindModel<typeof IncludePropertyValueStyleEntry>>(
-      'includePropertyValueStyleEntry',
-    ),
+    entries: requiredReferences('includePropertyValueStyleEntry'),
     style: requiredStyle,
     type,
   },
 );
+
+export type VectorStyleRecord = KindRecord<
+  typeof StaticVectorStyle | typeof AttributeBasedVectorStyle | typeof IncludePropertyValueStyle
+>;
 
 /** Any record is a vector style. One with entries is attribute-based, whatever type it names but the first. */
 export const vectorStylePatterns: FactoryPattern<VectorStyleModel>[] = [

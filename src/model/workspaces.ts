@@ -1,13 +1,13 @@
 import { isAbsent, type PlainObject } from '../kernel/checks';
 import { keepPending } from '../kernel/promises';
 import { nullThenObject } from './argument-checks';
-import type { CameraPositionModelBase } from './camera-positions';
-import type { DatasetModelBase } from './composed-sources';
+import type { ModelOf } from './document/model-manager';
 import {
   derived,
   field,
   id,
   type KindModel,
+  type ModelSource,
   recordKind,
   referenceOrEmpty,
   referenceRecord,
@@ -15,7 +15,13 @@ import {
   requiredReference,
   type Serialisable,
 } from './kit';
-import type { LegendModelBase } from './legends';
+
+/** Searches and processes are read by other rooms; a workspace only holds them. */
+declare module './document/model-manager' {
+  interface ModelTypes {
+    search: Serialisable;
+  }
+}
 
 /** What belongs together on the screen: legends, camera positions and searches, and which of them are active. */
 
@@ -26,23 +32,21 @@ export const MapComposition = recordKind(
     id,
     name: field<string>(),
     iconUrl: field<string>(),
-    legend: requiredReference<LegendModelBase>('legend'),
-    cameraPosition: requiredReference<CameraPositionModelBase>('cameraPosition'),
-    search: referenceOrEmpty<Serialisable>('search').kept(),
+    legend: requiredReference('legend'),
+    cameraPosition: requiredReference('cameraPosition'),
+    search: referenceOrEmpty('search').kept(),
   },
 );
 export type MapCompositionModelBase = KindModel<typeof MapComposition>;
 
 /** Each search is still on its way: one that cannot be had does not keep the others back. */
 const activeSearches = derived(
-  ({ value, modelManager }): Record<string, Promise<Serialisable>[]> =>
+  ({ value, modelManager }): Record<string, Promise<ModelOf<'searchable'>>[]> =>
     Object.fromEntries(
       Object.entries((value ?? {}) as PlainObject).map(([name, searchables]) => {
         const models = [searchables]
           .flat()
-          .map((searchable) =>
-            keepPending(modelManager.getModel('searchable', searchable) as Promise<Serialisable>),
-          );
+          .map((searchable) => keepPending(modelManager.getModel('searchable', searchable)));
         return [name, models];
       }),
     ),
@@ -63,14 +67,14 @@ const Workspace = recordKind(
   {
     id,
     name: field<string>().sync(),
-    legends: references<LegendModelBase>('legend'),
-    cameraPositions: references<CameraPositionModelBase>('cameraPosition'),
-    activeLegends: referenceRecord<LegendModelBase>('legend'),
-    mapCompositions: references<MapCompositionModelBase>('mapComposition'),
-    searchables: references<DatasetModelBase>('dataset'),
-    activeCameraPositions: referenceRecord<CameraPositionModelBase>('cameraPosition'),
+    legends: references('legend'),
+    cameraPositions: references('cameraPosition'),
+    activeLegends: referenceRecord('legend'),
+    mapCompositions: references('mapComposition'),
+    searchables: references('dataset'),
+    activeCameraPositions: referenceRecord('cameraPosition'),
     activeSearches,
-    activeElevations: referenceRecord<Serialisable>('elevation'),
+    activeElevations: referenceRecord('elevation'),
     activeModels,
   },
   {
@@ -83,14 +87,10 @@ const Workspace = recordKind(
 export const WorkspaceModelBase = Workspace.ModelBase;
 export type WorkspaceModel = KindModel<typeof Workspace>;
 
-interface ProcessSource {
-  getModel(category: string, reference: unknown): Promise<unknown>;
-}
-
 export class WorkspaceModelAssetBased extends Workspace.ModelAssetBased {
   override readonly getProcess: (name: string) => Promise<unknown>;
 
-  constructor(asset: { readonly processes?: PlainObject }, modelManager: ProcessSource) {
+  constructor(asset: { readonly processes?: PlainObject }, modelManager: ModelSource) {
     super(asset, modelManager);
     this.getProcess = (name) => {
       if (isAbsent(asset.processes)) {

@@ -16,10 +16,8 @@ const text = (title: string, more: PlainObject = {}) => ({ type: 'text', title, 
 const read = async (asset: PlainObject) => {
   const source = await modelManager.getModel('featureSourceDescription', asset);
   const metadata = await provider.getFeatureTypeMetadataForSource(source);
-  const { attributesMetadata } = (await metadata.toAsset()) as {
-    attributesMetadata: Record<string, PlainObject>;
-  };
-  const permissions = await (await metadata.getCrudPermissions()).toAsset();
+  const { attributesMetadata } = await metadata.toAsset();
+  const permissions: PlainObject = await (await metadata.getCrudPermissions()).toAsset();
   const permitted = Object.keys(permissions).filter((name) => permissions[name] === true);
   return { attributesMetadata, permitted: permitted.sort() };
 };

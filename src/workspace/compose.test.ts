@@ -5,7 +5,7 @@ import type { Sample } from '../model/sample/document';
 import { createWorkspace } from './compose';
 import { MapCompositionChangeController } from './map-composition-change';
 
-const plainModels = { create: (asset: object) => ({ asset }) };
+const plainModels = { create: (asset: object) => ({ asset, toAsset: async () => ({ ...asset }) }) };
 
 function openSample(changes: Partial<Sample>) {
   const document = { ...sampleConfiguration('https://maps.example'), ...changes };

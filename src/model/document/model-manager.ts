@@ -5,12 +5,14 @@ import { isPromise } from '../../kernel/promises';
 /**
  * Which model each category gives. Rooms that define models register them here:
  *
- *     declare module './model-manager' {
+ *     declare module '../model/document/model-manager' {
  *       interface ModelTypes { legend: LegendModel }
  *     }
  */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging.
 export interface ModelTypes {}
+
+export type Category = keyof ModelTypes;
 
 /** The model of a category; of one that is not registered, nothing is known. */
 export type ModelOf<C extends string> = C extends keyof ModelTypes ? ModelTypes[C] : unknown;
@@ -23,10 +25,13 @@ export interface ModelProvider {
   getModel<C extends string>(category: C | Promise<C>, reference: AssetReference): Promise<ModelOf<C>>;
 }
 
-export interface ModelFactory {
-  create(asset: object, modelManager: ModelProvider): unknown;
+export interface ModelFactory<M = unknown> {
+  create(asset: object, modelManager: ModelProvider): M | Promise<M>;
 }
-export type ModelFactories = Readonly<Record<string, ModelFactory>>;
+/** The factory of a registered category must give that category's model. */
+export type ModelFactories = Readonly<Record<string, ModelFactory>> & {
+  readonly [C in Category]?: ModelFactory<ModelTypes[C]>;
+};
 
 export interface AssetReader {
   getAsset(category: string, id: string): Promise<object>;

@@ -52,11 +52,15 @@ export const wmsService = closed(
   { attribution: text, serviceMetadata: text, omitCrsDetection: boolean },
 );
 
+const axes = choice('enu', 'neu');
+
 export const wfsService = closed(
   { type: choice('wfsService'), ...named, url: text },
   {
     serviceMetadata: text,
     endpointMetadata: open({}, { providesAccessControlHeaders: boolean, connectionId: text }),
+    expectsInputWithAxes: axes,
+    providesOutputWithAxes: axes,
   },
 );
 

@@ -3,22 +3,20 @@ import type { Serialisable } from '../../model/kit';
 import type { ServiceModel } from '../../model/services';
 import type { MetadataSource } from './capabilities';
 
-interface DescribedService extends ServiceModel {
-  getServiceMetadata(): Promise<Serialisable | null>;
-  getEndpointMetadata(): Promise<Serialisable | null>;
-}
-
 const readStored =
-  (name: 'serviceMetadata' | 'endpointMetadata', read: (service: DescribedService) => Promise<unknown>) =>
+  (
+    name: 'serviceMetadata' | 'endpointMetadata',
+    read: (service: ServiceModel) => Promise<Serialisable | null> | undefined,
+  ) =>
   async (serviceModel: ServiceModel): Promise<object> => {
     if (!isObject(serviceModel)) throw new Error('InvalidArgument: Invalid serviceModel provided.');
-    const metadata = (await read(serviceModel as DescribedService)) as Serialisable | null;
+    const metadata = await read(serviceModel);
     if (isAbsent(metadata)) throw new Error(`InvalidArgument: Invalid ${name}Model provided.`);
     return metadata.toAsset();
   };
 
 /** What the configuration holds about its services; fails for those of which it holds nothing. */
 export const storedMetadata: MetadataSource = {
-  getServiceMetadata: readStored('serviceMetadata', (service) => service.getServiceMetadata()),
-  getEndpointMetadata: readStored('endpointMetadata', (service) => service.getEndpointMetadata()),
+  getServiceMetadata: readStored('serviceMetadata', (service) => service.getServiceMetadata?.()),
+  getEndpointMetadata: readStored('endpointMetadata', (service) => service.getEndpointMetadata?.()),
 };
