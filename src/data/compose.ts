@@ -1,10 +1,20 @@
 import type { Platform } from '../device/platform';
-import { EntrySetHandle } from '../kernel/handles';
+import { ActiveModelHandle, EntrySetHandle } from '../kernel/handles';
 import type { Lifetime } from '../kernel/lifetime';
 import type { Models } from '../model/models';
 import type { Services } from '../services';
 import type { Workspace } from '../workspace';
+import {
+  CombinedFeatureSetChangeHandle,
+  createChangeHandleManager,
+  FeatureSetChangeHandleProvider,
+} from './changes/change-handles';
 import type { FeatureReference } from './feature-reference';
+import { FeatureSourceDescriptionProvider } from './feature-source-descriptions';
+import { createChangeEmitterProvider } from './recordsets/change-emitters';
+import { RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';
+import { SearchRecordsetProvider } from './recordsets/recordset-providers';
+import { createRecordsetFactory } from './recordsets/recordset-table';
 
 export interface DataInputs {
   readonly models: Models;
@@ -12,12 +22,36 @@ export interface DataInputs {
   readonly workspace: Workspace;
   readonly platform: Platform;
   readonly lifetime: Lifetime;
+  /** For further kinds of description; they stand ahead of the built-in ones. */
+  readonly extendedRecordsetFactoryPatterns?: readonly RecordsetPattern[];
 }
 
 /** Where the features of one configuration load come from, and what is done to them. */
-export function createData(_inputs: DataInputs) {
+export function createData({ models, workspace, extendedRecordsetFactoryPatterns = [] }: DataInputs) {
+  const featureSourceDescriptionProvider = new FeatureSourceDescriptionProvider(
+    models.assetsRepository,
+    models.modelManager,
+    workspace.activeLegendHandleMain,
+  );
+  const changeHandleTransitorySetManager = createChangeHandleManager();
+  const featureSetChangeHandleProvider = new FeatureSetChangeHandleProvider(
+    changeHandleTransitorySetManager,
+    featureSourceDescriptionProvider,
+  );
+  const recordsetManager = new RecordsetManager(
+    createRecordsetFactory({ models, changeHandleTransitorySetManager, extendedRecordsetFactoryPatterns }),
+    createChangeEmitterProvider(),
+  );
   return {
+    featureSourceDescriptionProvider,
+    recordsetManager,
+    searchRecordsetProvider: new SearchRecordsetProvider(models.crsManager, recordsetManager),
+    changeHandleTransitorySetManager,
+    featureSetChangeHandleProvider,
+    combinedFeatureSetChangeHandle: new CombinedFeatureSetChangeHandle(featureSetChangeHandleProvider),
     selectedFeaturesHandle: new EntrySetHandle<FeatureReference>({ extractKey: (entry) => entry.getId() }),
+    /** The feature whose geometry is being edited. */
+    editingFeatureHandle: new ActiveModelHandle<FeatureReference>(),
   };
 }
 

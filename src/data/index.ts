@@ -1,5 +1,12 @@
+export { FeatureSetChangeAccumulator } from './changes/change-accumulator';
 export type * from './changes/change-handle';
+export type * from './changes/change-handles';
 export { type Chunk, FeatureChunk } from './changes/feature-chunk';
+export { FeatureSetChangeHandle } from './changes/feature-set-change-handle';
 export { createData, type Data, type DataInputs } from './compose';
 export { FeatureReference } from './feature-reference';
+export { described, fsdSatisfyAnyPattern } from './recordsets/patterns';
 export type * from './recordsets/recordset';
+export { emptyRecordset, type RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';
+export { RecordsetByFilterFactory, type SearchRecordsetProvider } from './recordsets/recordset-providers';
+export { RemoteRecordsetCreator } from './recordsets/remote-recordset';

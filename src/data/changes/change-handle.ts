@@ -1,10 +1,21 @@
 import type { Feature } from '../../geo';
-import type { Listenable } from '../../kernel/contracts';
+import type { EventHandler, Listenable } from '../../kernel/contracts';
 import type { Chunk } from './feature-chunk';
 
 export interface PersistedFeature {
   readonly temporaryId: string;
   readonly feature: Feature;
+}
+
+export interface UpdatedFeatureChunk {
+  readonly featureId: string;
+  readonly chunk: Chunk;
+}
+
+/** The id that a feature has here, and the one that its store gave it. */
+export interface LocalRemoteIdPair {
+  readonly localId: string;
+  readonly remoteId: string;
 }
 
 export interface ChangeEvents {
@@ -24,6 +35,8 @@ export interface ChangeEvents {
 
 /** The pending edits of one feature source, over its features as they were read. With a history or without. */
 export interface ChangeHandle extends Listenable<ChangeEvents> {
+  once<E extends keyof ChangeEvents>(event: E, handler: EventHandler<E, ChangeEvents[E]>): void;
+
   getBaseFeatureSet(): readonly Feature[];
   addBaseFeature(feature: Feature): void;
   addBaseFeatures(features: readonly Feature[]): void;
@@ -43,5 +56,5 @@ export interface ChangeHandle extends Listenable<ChangeEvents> {
   getReducedFeatures(featureIds: readonly string[], revision: string): (Feature | null)[];
   getCreatedFeatures(revision: string): Feature[];
   getDeletedFeatureIds(revision: string): string[];
-  getUpdatedFeatureChunks(revision: string): { readonly featureId: string; readonly chunk: Chunk }[];
+  getUpdatedFeatureChunks(revision: string): UpdatedFeatureChunk[];
 }

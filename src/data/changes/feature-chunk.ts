@@ -1,4 +1,4 @@
-import type { Geometry, Properties } from '../../geo';
+import type { Feature, Geometry, Properties } from '../../geo';
 
 /** A part of a feature: the unit of every creation and update. */
 export class FeatureChunk {
@@ -20,3 +20,11 @@ export class FeatureChunk {
 
 /** A whole feature serves as well. */
 export type Chunk = Pick<FeatureChunk, 'getGeometry' | 'getProperties'>;
+
+/** The feature with the chunk laid over it; a null stays a value here. */
+export const withChunk = (feature: Feature, chunk: Chunk, id = feature.getId()): Feature =>
+  feature.copyWith(
+    chunk.getGeometry() ?? feature.getGeometry(),
+    { ...feature.getProperties(), ...chunk.getProperties() },
+    id,
+  );

@@ -4,13 +4,29 @@ import type { Listenable } from '../../kernel/contracts';
 import type { Pending } from '../../kernel/promises';
 import type { DescriptionAsset, QueryOptions } from '../../services/requests/query-client';
 
+/** One of several sources that are read together has failed; the others go on. */
+export interface SourceFailure {
+  readonly description: DescriptionAsset;
+  readonly error: unknown;
+}
+export type SourceFailureListener = (failure: SourceFailure) => void;
+
 export interface Recordset {
-  /** Nothing is read before the stream is observed, and each observation reads anew. One error ends it. */
-  getRecords(): Observable<Feature>;
+  /**
+   * Nothing is read before the stream is observed, and each observation reads anew. One error ends it. Where several
+   * sources are read, the listener hears of each that fails, and the stream fails only when all have.
+   */
+  getRecords(onSourceFailure?: SourceFailureListener): Observable<Feature>;
+}
+
+export interface SourceChange {
+  readonly type: 'insert' | 'update' | 'delete';
+  readonly items: readonly unknown[];
+  readonly context: unknown;
 }
 
 /** Tells that what a source holds has changed. */
-export type ChangeEmitter = Listenable<{ change: unknown }>;
+export type ChangeEmitter = Listenable<{ change: SourceChange }>;
 
 /** Makes the recordset of one kind of description; those of its parts come from the factory. */
 export type RecordsetCreator = (

@@ -1,0 +1,48 @@
+import { Observable, type Subscriber } from 'rxjs';
+import type { Feature } from '../../geo';
+import { getLogger } from '../../kernel/logging';
+import { keepPending, type Pending } from '../../kernel/promises';
+import type { Download, QueryClient } from '../../services';
+import { ChangeRelay } from './change-emitters';
+import type { ChangeEmitter, Recordset, RecordsetCreator } from './recordset';
+
+let recordsetCount = 0;
+
+/** The features of all pages of a query client. A page is asked for when the one before it has arrived. */
+export class RemoteRecordset extends ChangeRelay implements Recordset {
+  private readonly logger = getLogger(`RemoteRecordset[${recordsetCount++}]`);
+  private readonly download: Promise<Download>;
+
+  constructor(download: Pending<Download>, changeEmitters: readonly ChangeEmitter[] = []) {
+    super(changeEmitters);
+    this.download = keepPending(Promise.resolve(download));
+  }
+
+  readonly getRecords = (): Observable<Feature> =>
+    new Observable((reader) => {
+      const reading = new AbortController();
+      this.readPages(reader, reading.signal).then(
+        () => reader.complete(),
+        (error) => reader.error(error),
+      );
+      return () => reading.abort();
+    });
+
+  private async readPages(reader: Subscriber<Feature>, signal: AbortSignal): Promise<void> {
+    const download = await this.download;
+    let iteration = 0;
+    for (let isFinal = false; !isFinal && !signal.aborted; iteration++) {
+      this.logger.trace(`Stream iteration. ${iteration}`);
+      const page = await download(signal);
+      for (const feature of page.results) reader.next(feature);
+      isFinal = page.final;
+    }
+    this.logger.trace(`Final Stream iteration for closing. ${iteration}`);
+  }
+}
+
+/** The client is called at once: it checks the description and may prepare. */
+export const RemoteRecordsetCreator =
+  (client: QueryClient): RecordsetCreator =>
+  (description, _recordsetFactory, options, changeEmitters) =>
+    new RemoteRecordset(client(description, options), changeEmitters);
