@@ -49,6 +49,10 @@ export async function createMapApplication(
     models,
     backendRestClient: shell.jsonRestClient,
     extendedFormatTranslatorRepositoryPatterns: map2dTranslators,
+    // Symbols may lie in the databases on the device, which the data room opens.
+    extendedImageProviderMap: {
+      gpkg: { getImage: (reference) => data.gpkgImageProvider.getImage(reference) },
+    },
   });
   const workspace = createWorkspace({ models, services, activeSearchHandleMain: { loadModel: () => {} } });
   const data = createData({ models, services, workspace, platform, lifetime });
@@ -76,5 +80,5 @@ export async function createMapApplication(
 
   const apiModules = { user: createUserApi(shell) };
   const version = new Version({ appInfo: { version: '16.1.0' }, apiModules });
-  return { webgisApplication: workspace.webgisApplication, jzt: { version } };
+  return { webgisApplication: workspace.webgisApplication, jzt: { version }, offline: data };
 }

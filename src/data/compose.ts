@@ -11,6 +11,8 @@ import {
 } from './changes/change-handles';
 import type { FeatureReference } from './feature-reference';
 import { FeatureSourceDescriptionProvider } from './feature-source-descriptions';
+import { CacheDbManager, DbManager } from './offline/db-managers';
+import { GpkgImageProvider } from './offline/package-images';
 import { createChangeEmitterProvider } from './recordsets/change-emitters';
 import { RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';
 import { SearchRecordsetProvider } from './recordsets/recordset-providers';
@@ -27,7 +29,14 @@ export interface DataInputs {
 }
 
 /** Where the features of one configuration load come from, and what is done to them. */
-export function createData({ models, workspace, extendedRecordsetFactoryPatterns = [] }: DataInputs) {
+export function createData({
+  models,
+  workspace,
+  platform,
+  lifetime,
+  extendedRecordsetFactoryPatterns = [],
+}: DataInputs) {
+  const dbManager = new CacheDbManager(new DbManager(platform), lifetime);
   const featureSourceDescriptionProvider = new FeatureSourceDescriptionProvider(
     models.assetsRepository,
     models.modelManager,
@@ -43,6 +52,8 @@ export function createData({ models, workspace, extendedRecordsetFactoryPatterns
     createChangeEmitterProvider(),
   );
   return {
+    dbManager,
+    gpkgImageProvider: new GpkgImageProvider(dbManager),
     featureSourceDescriptionProvider,
     recordsetManager,
     searchRecordsetProvider: new SearchRecordsetProvider(models.crsManager, recordsetManager),

@@ -5,6 +5,8 @@ export { type Chunk, FeatureChunk } from './changes/feature-chunk';
 export { FeatureSetChangeHandle } from './changes/feature-set-change-handle';
 export { createData, type Data, type DataInputs } from './compose';
 export { FeatureReference } from './feature-reference';
+export { type Database, quoteIdentifier } from './offline/database';
+export type { DatabaseOpener } from './offline/db-managers';
 export { described, fsdSatisfyAnyPattern } from './recordsets/patterns';
 export type * from './recordsets/recordset';
 export { emptyRecordset, type RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';

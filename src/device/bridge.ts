@@ -247,6 +247,8 @@ export interface SqlitePlugin {
 export interface SqliteDatabase {
   readonly dbpath: string;
   open(success: Success, failure: Failure): void;
+  /** Only where an opening may wait for a download: breaks that off, and the opening fails. */
+  cancelOpen?(): void;
   executeSql(
     statement: string,
     values: readonly SqlValue[],

@@ -11,6 +11,7 @@ import {
 import { FilePicker } from './file-picker';
 import { File, FileOpener, FileTransfer } from './files';
 import { NetworkConnectionStatusEmitter, NetworkConnectionStatusProvider } from './network';
+import { FileEntryPlatformPathResolver, PlatformPathProvider } from './paths';
 import { AsyncStorage, SecureStorage } from './storage';
 
 export interface PlatformInputs {
@@ -88,6 +89,8 @@ function createServices(bridge: DeviceBridge) {
       if (currentPlatform.platform === 'android') navigator.app?.exitApp();
     },
     filePlugin: bridge.filePlugin,
+    platformPathProvider: new PlatformPathProvider(devicePlugin, bridge.filePlugin),
+    fileEntryPlatformPathResolver: new FileEntryPlatformPathResolver(devicePlugin),
     file: new File(bridge.fileSystemPlugin),
     fileTransfer: new FileTransfer(bridge.fileTransferPlugin, { 'mobile-id': devicePlugin.uuid }),
     fileOpener: new FileOpener(bridge.fileOpenerPlugin),

@@ -1,8 +1,8 @@
 import { checkIfIsNonEmptyString, checkIfIsObject, checkThat } from '../kernel/checks';
 
 export interface ImageProvider {
-  /** The text that is loaded as the image: an address or a data address. */
-  getImage(imageReference: string): Promise<string>;
+  /** The text that is loaded as the image: an address or a data address. Nothing when a store has no such image. */
+  getImage(imageReference: string): Promise<string | undefined>;
 }
 
 /** Providers by what a reference begins with, in front of its first ":" or "/". */
@@ -21,7 +21,7 @@ export class DispatchingImageProvider implements ImageProvider {
     checkIfIsObject('imageProviderMap', imageProviderMap);
   }
 
-  readonly getImage = async (imageReference: string): Promise<string> => {
+  readonly getImage = async (imageReference: string): Promise<string | undefined> => {
     checkIfIsNonEmptyString('imageReference', imageReference);
     const [, provider] =
       Object.entries(this.imageProviderMap).find(
