@@ -1,7 +1,9 @@
 import { createAttributions } from '../controls/attributions';
 import { createSideBar } from '../controls/side-bar';
 import type { Control, ControlInputs } from '../interaction/control';
+import { createFeatureInfo } from '../interaction/feature-info';
 import { createBackButtonExit } from '../interaction/modes/back-button-exit';
+import { createFeaturePanel } from '../panel';
 import type { View } from '../view/plugins';
 import type { Edition } from './edition';
 
@@ -13,7 +15,9 @@ export async function createControls(
 ): Promise<Control[]> {
   createAttributions(inputs);
   createBackButtonExit(inputs);
-  const controls: Control[] = [];
+  const readFeaturePanel = await createFeaturePanel(inputs);
+  const featureInfo = createFeatureInfo(inputs, readFeaturePanel);
+  const controls: Control[] = [readFeaturePanel, featureInfo];
   const sideBar = createSideBar({
     sideBarPlugins: [
       ...startSideBarPlugins,

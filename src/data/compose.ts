@@ -14,8 +14,13 @@ import { FeatureSourceDescriptionProvider } from './feature-source-descriptions'
 import { CacheDbManager, DbManager } from './offline/db-managers';
 import { GpkgImageProvider } from './offline/package-images';
 import { createChangeEmitterProvider } from './recordsets/change-emitters';
+import { IdProviderRecordsetDecorator } from './recordsets/id-provider-recordset';
 import { RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';
-import { SearchRecordsetProvider } from './recordsets/recordset-providers';
+import {
+  type RecordsetDecoratorFactory,
+  RecordsetProviderDecorator,
+  SearchRecordsetProvider,
+} from './recordsets/recordset-providers';
 import { createRecordsetFactory } from './recordsets/recordset-table';
 
 export interface DataInputs {
@@ -31,6 +36,7 @@ export interface DataInputs {
 /** Where the features of one configuration load come from, and what is done to them. */
 export function createData({
   models,
+  services,
   workspace,
   platform,
   lifetime,
@@ -51,12 +57,20 @@ export function createData({
     createRecordsetFactory({ models, changeHandleTransitorySetManager, extendedRecordsetFactoryPatterns }),
     createChangeEmitterProvider(),
   );
+  const idProviderRecordsetDecoratorFactory: RecordsetDecoratorFactory = {
+    create: (recordset) => new IdProviderRecordsetDecorator(recordset, services.defaultIdProvider),
+  };
   return {
     dbManager,
     gpkgImageProvider: new GpkgImageProvider(dbManager),
     featureSourceDescriptionProvider,
     recordsetManager,
-    searchRecordsetProvider: new SearchRecordsetProvider(models.crsManager, recordsetManager),
+    idProviderRecordsetDecoratorFactory,
+    /** All its features have ids. */
+    searchRecordsetProvider: new RecordsetProviderDecorator(
+      new SearchRecordsetProvider(models.crsManager, recordsetManager),
+      idProviderRecordsetDecoratorFactory,
+    ),
     changeHandleTransitorySetManager,
     featureSetChangeHandleProvider,
     combinedFeatureSetChangeHandle: new CombinedFeatureSetChangeHandle(featureSetChangeHandleProvider),

@@ -10,5 +10,9 @@ export type { DatabaseOpener } from './offline/db-managers';
 export { described, fsdSatisfyAnyPattern } from './recordsets/patterns';
 export type * from './recordsets/recordset';
 export { emptyRecordset, type RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';
-export { RecordsetByFilterFactory, type SearchRecordsetProvider } from './recordsets/recordset-providers';
+export {
+  RecordsetByFilterFactory,
+  type RecordsetDecoratorFactory,
+  type SearchRecordsetProvider,
+} from './recordsets/recordset-providers';
 export { RemoteRecordsetCreator } from './recordsets/remote-recordset';

@@ -1,4 +1,4 @@
-import { isAbsent, isObject } from '../kernel/checks';
+import { checkThat, isAbsent, isObject } from '../kernel/checks';
 import { isPromise } from '../kernel/promises';
 import { nullThenObject, objectOnly, recordWith } from './argument-checks';
 import {
@@ -67,6 +67,31 @@ export const QueryFsdModel = valueModel('QueryFsdModel', QueryFsd, ['source', 'f
     checkGiven('source', given);
   },
 });
+
+/** What a WMS draws at one pixel of a view. Its source is a query whose filter holds the view's box. */
+const WmsFeatureFsd = recordKind(
+  'WmsFeatureFsd',
+  { type: 'wmsFeature', checks: nullThenObject(), form: 'fixed' },
+  { id, type, x: field<number>(), y: field<number>(), queryLayers: field<string[]>(), source },
+);
+
+export const WmsFeatureFsdModel = valueModel(
+  'WmsFeatureFsdModel',
+  WmsFeatureFsd,
+  ['x', 'y', 'queryLayers', 'source'],
+  {
+    checks: (x, y, queryLayers, given) => {
+      for (const [name, pixel] of Object.entries({ x, y })) {
+        checkThat(
+          isPromise(pixel) || (typeof pixel === 'number' && !Number.isNaN(pixel)),
+          `Invalid ${name} provided`,
+        );
+      }
+      checkThat(isPromise(queryLayers) || Array.isArray(queryLayers), 'Invalid queryLayer provided');
+      checkThat(isObject(given), 'Invalid source provided');
+    },
+  },
+);
 
 export const JoinSource = recordKind(
   'JoinSource',

@@ -1,4 +1,13 @@
-import { concatMap, defer, distinctUntilChanged, map, merge, type Observable } from 'rxjs';
+import {
+  concatMap,
+  defer,
+  distinctUntilChanged,
+  filter,
+  map,
+  merge,
+  type Observable,
+  withLatestFrom,
+} from 'rxjs';
 import { checkIfIsFunction, checkIfIsNonEmptyString, checkThat, hasMethod } from '../../kernel/checks';
 import { eventStream } from '../../kernel/events';
 import type { Lifetime } from '../../kernel/lifetime';
@@ -25,18 +34,31 @@ export function ModeStreamOrchestrator(
   });
 }
 
-/** Tells whether the level is in the mode: at once, when it has a mode, and on every change. */
-export function CreateModeStateStream(modeHandle: ModeHandle, modeName: string): Observable<boolean> {
-  checkIfIsNonEmptyString('modeName', modeName);
-  return merge(
+/** The name of the level's mode: at once, when it has a mode, and on every change. */
+export const modeNameStream = (modeHandle: ModeHandle): Observable<string> =>
+  merge(
     defer(() => modeHandle.getModel()),
     eventStream(modeHandle, 'model-changed'),
   ).pipe(
-    concatMap(async (mode) => mode?.getName()),
+    concatMap(async (mode) => (await mode?.getName()) ?? ''),
     distinctUntilChanged(),
-    map((name) => name === modeName),
   );
+
+/** Tells whether the level is in the mode: at once, when it has a mode, and on every change. */
+export function CreateModeStateStream(modeHandle: ModeHandle, modeName: string): Observable<boolean> {
+  checkIfIsNonEmptyString('modeName', modeName);
+  return modeNameStream(modeHandle).pipe(map((name) => name === modeName));
 }
+
+/** Lets through the events that arrive in one of the modes, whatever other listeners make of the same event. */
+export const filterStreamByMode =
+  (modeHandle: ModeHandle, ...modeNames: string[]) =>
+  <T>(events: Observable<T>): Observable<T> =>
+    events.pipe(
+      withLatestFrom(modeNameStream(modeHandle)),
+      filter(([, name]) => modeNames.includes(name)),
+      map(([event]) => event),
+    );
 
 /** Answers what guards a listener: it is called only while the level is in the mode. */
 export function ModeFilter(modeHandle: ModeHandle, modeName: string, lifetime: Lifetime) {

@@ -1,0 +1,134 @@
+/**
+ * Dates as attributes store them. A format is a text with the tokens below; all else in it stands for itself, and
+ * so does what stands in square brackets. A date without a zone is in the device's own time, never in UTC.
+ */
+
+interface DateParts {
+  year: number;
+  month: number;
+  day: number;
+  hour: number;
+  minute: number;
+  second: number;
+  millisecond: number;
+  /** Minutes east of UTC. */
+  offset?: number;
+}
+
+interface Token {
+  readonly part: keyof DateParts;
+  readonly pattern: string;
+  read(text: string): number;
+  write(value: number): string;
+}
+
+const padded = (value: number, width: number): string => String(value).padStart(width, '0');
+
+const digits = (part: keyof DateParts, width: number): Token => ({
+  part,
+  pattern: width > 2 ? `\\d{${width}}` : '\\d\\d?',
+  read: Number,
+  write: (value) => padded(value, width),
+});
+
+const zone: Token = {
+  part: 'offset',
+  pattern: 'Z|[+-]\\d\\d(?::?\\d\\d)?',
+  read(text) {
+    const [hours = 0, minutes = 0] = text.match(/\d\d/g)?.map(Number) ?? [];
+    return (text.startsWith('-') ? -1 : 1) * (hours * 60 + minutes);
+  },
+  write: (offset) =>
+    `${offset < 0 ? '-' : '+'}${padded(Math.floor(Math.abs(offset) / 60), 2)}:${padded(Math.abs(offset) % 60, 2)}`,
+};
+
+/** Of two that begin alike, the longer stands first. */
+const tokens: Readonly<Record<string, Token>> = {
+  YYYY: digits('year', 4),
+  YY: {
+    part: 'year',
+    pattern: '\\d\\d',
+    read: (text) => Number(text) + (Number(text) > 68 ? 1900 : 2000),
+    write: (year) => padded(year % 100, 2),
+  },
+  MM: digits('month', 2),
+  M: digits('month', 1),
+  DD: digits('day', 2),
+  D: digits('day', 1),
+  HH: digits('hour', 2),
+  H: digits('hour', 1),
+  mm: digits('minute', 2),
+  ss: digits('second', 2),
+  SSS: digits('millisecond', 3),
+  Z: zone,
+};
+
+const piecePattern = new RegExp(`\\[[^\\]]*\\]|${Object.keys(tokens).join('|')}|.`, 'gs');
+
+const piecesOf = (format: string): (Token | string)[] =>
+  (format.match(piecePattern) ?? []).map((piece) => tokens[piece] ?? piece.replace(/^\[(.*)\]$/s, '$1'));
+
+const partsOf = (date: Date): Required<DateParts> => ({
+  year: date.getFullYear(),
+  month: date.getMonth() + 1,
+  day: date.getDate(),
+  hour: date.getHours(),
+  minute: date.getMinutes(),
+  second: date.getSeconds(),
+  millisecond: date.getMilliseconds(),
+  offset: -date.getTimezoneOffset(),
+});
+
+/** Nothing for a day or a time that does not exist, such as the 30th of February. */
+function dateOf(parts: Partial<DateParts>): Date | undefined {
+  const { year, month = 1, day = 1, hour = 0, minute = 0, second = 0, millisecond = 0, offset } = parts;
+  if (year === undefined || hour > 24 || minute > 59 || second > 59) return undefined;
+  // Set in a second step, since the constructor takes the years below 100 for those of the last century.
+  const date = new Date(2000, 0, 1, 12);
+  date.setFullYear(year, month - 1, day);
+  if (date.getMonth() !== month - 1 || date.getDate() !== day) return undefined;
+  if (offset === undefined) {
+    date.setHours(hour, minute, second, millisecond);
+  } else {
+    date.setUTCFullYear(year, month - 1, day);
+    date.setUTCHours(hour, minute - offset, second, millisecond);
+  }
+  return date;
+}
+
+export function formatDate(date: Date, format: string): string {
+  const parts = partsOf(date);
+  return piecesOf(format)
+    .map((piece) => (typeof piece === 'string' ? piece : piece.write(parts[piece.part])))
+    .join('');
+}
+
+/** Forgiving: separators need not match, and a time or a zone may follow that the format doesn't name. */
+export function parseDate(text: string, format: string): Date | undefined {
+  const used = piecesOf(format).filter((piece) => typeof piece !== 'string');
+  const pattern = `^\\D*${used.map((token) => `(${token.pattern})`).join('\\D*?')}(?!\\d)`;
+  const found = new RegExp(pattern).exec(text);
+  if (found === null) return undefined;
+  return dateOf(Object.fromEntries(used.map((token, index) => [token.part, token.read(found[index + 1]!)])));
+}
+
+const isoPattern = new RegExp(
+  `^(\\d{4})-?(\\d\\d)-?(\\d\\d)(?:[T ](\\d\\d)(?::?(\\d\\d)(?::?(\\d\\d)(?:[.,](\\d+))?)?)? ?(${zone.pattern})?|${zone.pattern})?$`,
+);
+
+/** ISO 8601, also with a blank before the time. A day alone is that day here, whatever zone follows it. */
+export function parseIsoDate(text: string): Date | undefined {
+  const found = isoPattern.exec(text.trim());
+  if (found === null) return undefined;
+  const [, year, month, day, hour = 0, minute = 0, second = 0, fraction = '', offset] = found;
+  return dateOf({
+    year: Number(year),
+    month: Number(month),
+    day: Number(day),
+    hour: Number(hour),
+    minute: Number(minute),
+    second: Number(second),
+    millisecond: Number(fraction.padEnd(3, '0').slice(0, 3)),
+    ...(offset === undefined ? {} : { offset: zone.read(offset) }),
+  });
+}
