@@ -97,6 +97,14 @@ function checkPattern(pattern: unknown): void {
   }
 }
 
+const noMatch = 'No match was made and no wildcard was present.';
+
+/** For tables that choose by one name: fails like a factory for a name that has no row. */
+export function rowOf<T extends object>(table: T, name: string): T[keyof T] {
+  if (!Object.hasOwn(table, name)) throw new Error(noMatch);
+  return table[name as keyof T];
+}
+
 export class FactoryBase<P, R = P> {
   private readonly matcher: PatternListMatcher<Creator<P>>;
 
@@ -113,7 +121,7 @@ export class FactoryBase<P, R = P> {
   /** Runs the creator of the first entry that matches the stub, with all arguments of the call. */
   readonly create = (stub?: unknown, ...more: unknown[]): R => {
     const entry = this.matcher.find(stub);
-    if (entry === undefined) throw new Error('No match was made and no wildcard was present.');
+    if (entry === undefined) throw new Error(noMatch);
     return this._wrapCreatedInstance(this._createInstance(entry.value, stub, ...more));
   };
 
@@ -196,7 +204,7 @@ export class DefaultKeyExtractor<K = unknown> {
 
   readonly extractKey = (...args: unknown[]): K => {
     const extractor = this.matcher.match(args[0]);
-    checkThat(extractor !== null, 'No match was made and no wildcard was present.');
+    checkThat(extractor !== null, noMatch);
     return extractor(...args);
   };
 }

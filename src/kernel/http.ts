@@ -228,6 +228,12 @@ export const withHeaders =
 export const joinPath = (base: string, path: string): string =>
   base === '' || path === '' ? base + path : `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
 
+/** Adds pairs to an address that has no query, an empty one or pairs of its own. */
+export function withQuery(address: string, query: string): string {
+  if (!address.includes('?')) return `${address}?${query}`;
+  return /[?&]$/.test(address) ? address + query : `${address}&${query}`;
+}
+
 export const withPathPrefix =
   (prefix: string): Step =>
   (next) =>

@@ -19,7 +19,15 @@ import { FeatureTypeMetadataProvider } from './feature-type-metadata';
 import { FilterConverter } from './filters/filter-converter';
 import { createImageProvider, type ImageProviderMap } from './image-providers';
 import { createOperationUrlProviderFactory, createServiceMetadataUtils } from './operation-addresses';
+import {
+  createFormatCrsExtractorFactory,
+  type FormatCrsExtractor,
+  FormatNegotiator,
+} from './requests/answers';
+import { type ConnectionClientEntry, ConnectionClientProvider } from './requests/connection-clients';
 import { QueryFsdProcessor } from './requests/query-preparation';
+import { createWfsClient } from './requests/wfs-client';
+import { createWmsClient } from './requests/wms-client';
 
 export type { BackendConnectionManager } from './backend-connection-manager';
 export type * from './capabilities/capabilities';
@@ -46,6 +54,11 @@ export interface ServicesInputs {
   readonly extendedCapabilitiesDetectorFactoryPatterns?: readonly FactoryPattern<CapabilitiesDetectorBase>[];
   readonly extendedFormatTranslatorRepositoryPatterns?: readonly TranslatorEntry[];
   readonly extendedImageProviderMap?: ImageProviderMap;
+  /** Asked before the client that serves all other addresses. */
+  readonly extendedConnectionClientMatchers?: readonly ConnectionClientEntry[];
+  readonly extendedFormatCrsExtractorFactoryPatterns?: readonly FactoryPattern<FormatCrsExtractor>[];
+  /** Whether a WFS read ends the last one with the same client id. */
+  readonly shouldInterruptOnNewRequest?: boolean;
 }
 
 const isPageSecure = (): boolean => location.protocol === 'https:';
@@ -60,6 +73,9 @@ export function createServices({
   extendedCapabilitiesDetectorFactoryPatterns = [],
   extendedFormatTranslatorRepositoryPatterns = [],
   extendedImageProviderMap = {},
+  extendedConnectionClientMatchers = [],
+  extendedFormatCrsExtractorFactoryPatterns = [],
+  shouldInterruptOnNewRequest = true,
 }: ServicesInputs) {
   const { modelManager, crsManager, coordinatesTransformer } = models;
   /** Answers bodies: JSON as values, anything else as text or bytes. */
@@ -83,14 +99,36 @@ export function createServices({
   });
   const filterConverter = new FilterConverter(models);
   const prepareQuery = QueryFsdProcessor(filterConverter);
+  const formatTranslatorRepository = createFormatTranslators(extendedFormatTranslatorRepositoryPatterns);
+  const formatNegotiator = new FormatNegotiator(formatTranslatorRepository);
+  const clientInputs = {
+    models,
+    capabilitiesDetectorFactory: detectors.capabilitiesDetectorFactory,
+    operationUrlProviderFactory,
+    formatTranslatorRepository,
+    formatNegotiator,
+    connectionClientProvider: new ConnectionClientProvider(extendedConnectionClientMatchers, restClient),
+  };
+  const wfsClient = createWfsClient({
+    ...clientInputs,
+    prepareQuery,
+    formatCrsExtractorFactory: createFormatCrsExtractorFactory(
+      crsManager,
+      extendedFormatCrsExtractorFactoryPatterns,
+    ),
+    shouldInterruptOnNewRequest,
+  });
   return {
     ...detectors,
+    wfsClient,
+    wmsClient: createWmsClient(clientInputs),
+    formatNegotiator,
     filterConverter,
     prepareQuery,
     defaultIdProvider,
     imageProvider: createImageProvider(extendedImageProviderMap),
     restClient,
-    formatTranslatorRepository: createFormatTranslators(extendedFormatTranslatorRepositoryPatterns),
+    formatTranslatorRepository,
     backendConnectionManager,
     wmsQuobeCapabilitiesDetector,
     operationUrlProviderFactory,

@@ -26,7 +26,26 @@ describe('a Pellora answer', () => {
       ),
     );
     expect(feature!.getProperties()).toEqual({ a: 'x < y', b: '', c: ' 7 < 8' });
-    expect([read('<r/>'), read('no XML')]).toEqual([[], []]);
+  });
+
+  test.each([
+    '',
+    '<r/>',
+    '<w:FeatureCollection xmlns:w="urn:w"><boundedBy><null/></boundedBy></w:FeatureCollection>',
+    '<GetFeatureInfoResponse><Layer name="places"/></GetFeatureInfoResponse>',
+  ])('says "nothing here" by %j', (text) => {
+    expect(read(text)).toEqual([]);
+  });
+
+  test.each([
+    ['<FeatureInfoResponse><FIELDS name="Łódź"/></FeatureInfoResponse>', 'form of FeatureInfoResponse'],
+    [
+      '<FeatureCollection><featureMember><town><name>Łódź</name></town></featureMember></FeatureCollection>',
+      'form of FeatureCollection',
+    ],
+    ['<p>Sign in to use the guest network.', 'not valid XML'],
+  ])('is not what %s is taken for', (text, reason) => {
+    expect(() => read(text)).toThrow(reason);
   });
 
   const anchor = (text: string): string => `<a href="${text}" target="_blank">${text}</a>`;

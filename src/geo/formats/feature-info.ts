@@ -1,7 +1,7 @@
 import { InvalidArgument, isAbsent } from '../../kernel/checks';
 import { Feature } from '../feature';
 import { EmptyGeometry } from '../geometry';
-import { parseXml, throwIfException } from './xml';
+import { escapeXml, parseXml, throwIfException } from './xml';
 
 interface QaptEntry {
   /** Records of two members each: the attribute's name, then its value. */
@@ -26,15 +26,6 @@ export function QaptFeatureInfoResponseToInternalTranslator(
     });
 }
 
-const entities: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (character) => entities[character]!);
-
 /** Read as the browser will read it, since that ignores blanks and control characters inside a scheme. */
 function isHarmlessAddress(text: string): boolean {
   try {
@@ -47,22 +38,49 @@ function isHarmlessAddress(text: string): boolean {
 function attributeValue(attribute: Element): string {
   const text = attribute.textContent!;
   if (!attribute.hasAttribute('xlink:href')) return text;
-  const escaped = escapeHtml(text);
+  const escaped = escapeXml(text);
   return isHarmlessAddress(text) ? `<a href="${escaped}" target="_blank">${escaped}</a>` : escaped;
 }
 
+const inside = (element: Element, localName: string): Element[] =>
+  Array.from(element.getElementsByTagNameNS('*', localName));
+
+type Pair = [name: string | null, value: string | null];
+
+/** The attributes of each feature, or nothing for a form that is not known. */
+function readAttributes(root: Element): Pair[][] | undefined {
+  if (root.querySelector('featureMember Attribute')) {
+    return inside(root, 'featureMember').map((member) =>
+      inside(member, 'Attribute').map((each) => [each.getAttribute('Name'), attributeValue(each)]),
+    );
+  }
+  if (root.localName === 'GetFeatureInfoResponse' && root.querySelector('Layer')) {
+    // A layer without features, such as one of heights, holds its values itself.
+    return Array.from(root.querySelectorAll('Layer, Feature'), (holder) =>
+      Array.from(holder.children)
+        .filter(({ localName }) => localName === 'Attribute')
+        .map((each): Pair => [each.getAttribute('name'), each.getAttribute('value')]),
+    ).filter((pairs) => pairs.length > 0);
+  }
+  const content =
+    root.localName === 'FeatureCollection' ? 'featureMember > *, featureMembers > *, member > *' : '*';
+  return root.querySelector(content) ? undefined : [];
+}
+
 /**
- * Features without a place, of the answer of a `Pellora` map service. Linked attributes become anchors; other
- * values stay as they are, so whoever shows them as markup cleans them.
+ * Features without a place, of a map service's answer in "text/xml". That names no form: a `Pellora` service has the
+ * values as the texts of its attributes, others as members of them. Linked attributes become anchors; other values
+ * stay as they are, so whoever shows them as markup cleans them.
  */
 export function PelloraWmsGetFeatureInfoXmlToInternalTranslator(source: string): Feature[] {
   if (typeof source !== 'string') throw new InvalidArgument('Invalid source provided');
+  if (source.trim() === '') return [];
   const root = parseXml(source, 'application/xml');
-  if (root === undefined) return [];
+  if (root === undefined) throw new Error('InvalidResponse: The answer is not valid XML');
   throwIfException(root);
-  return Array.from(root.getElementsByTagNameNS('*', 'featureMember'), (member) => {
-    const attributes = Array.from(member.getElementsByTagNameNS('*', 'Attribute'));
-    const pairs = attributes.map((attribute) => [attribute.getAttribute('Name'), attributeValue(attribute)]);
-    return new Feature(EmptyGeometry, Object.fromEntries(pairs));
-  });
+  const features = readAttributes(root);
+  if (features === undefined) {
+    throw new Error(`InvalidResponse: Feature information in the form of ${root.localName} cannot be read`);
+  }
+  return features.map((pairs) => new Feature(EmptyGeometry, Object.fromEntries(pairs)));
 }

@@ -4,4 +4,4 @@ export * from './gml';
 export * from './plain-records';
 export * from './repository';
 export { readWkt, writeWkt } from './wkt';
-export { parseXml, throwIfException } from './xml';
+export { escapeXml, parseXml, throwIfException } from './xml';

@@ -55,15 +55,31 @@ export class FormatTranslatorRepository {
 
 const readGeoJsonAnswer = WfsGeoJsonResponseToInternalTranslator(GeoJsonToInternal);
 
+/** As services name them. */
+const gmlFormats = [
+  'gml3',
+  'gml32',
+  'text/xml; subtype=gml/3.1.1',
+  'text/xml; subtype=gml/3.2',
+  'text/xml; subtype=gml/3.2.1',
+  'application/gml+xml; version=3.1',
+  'application/gml+xml; version=3.2',
+];
+const jsonFormats = [
+  'application/json',
+  'application/json; subtype=geojson',
+  'application/geo+json',
+  'application/vnd.geo+json',
+];
+
 const entries: readonly TranslatorEntry[] = [
-  { input: 'gml3', output: 'geojson', translator: WfsGml3ToGeoJsonTranslator },
-  { input: 'gml3', output: 'internal', translator: WfsGml3ToInternalTranslator },
-  { input: 'text/xml; subtype=gml/3.1.1', output: 'geojson', translator: WfsGml3ToGeoJsonTranslator },
-  { input: 'text/xml; subtype=gml/3.1.1', output: 'internal', translator: WfsGml3ToInternalTranslator },
+  ...gmlFormats.flatMap((input) => [
+    { input, output: 'geojson', translator: WfsGml3ToGeoJsonTranslator },
+    { input, output: 'internal', translator: WfsGml3ToInternalTranslator },
+  ]),
+  ...jsonFormats.map((input) => ({ input, output: 'internal', translator: readGeoJsonAnswer })),
   { input: 'text/xml', output: 'internal', translator: PelloraWmsGetFeatureInfoXmlToInternalTranslator },
   { input: 'plain', output: 'internal', translator: PlainWithWktGeometryToInternalTranslator },
-  { input: 'application/json', output: 'internal', translator: readGeoJsonAnswer },
-  { input: 'application/vnd.geo+json', output: 'internal', translator: readGeoJsonAnswer },
   { input: 'geojson', output: 'internal', translator: GeoJsonToInternal },
   { input: 'internal', output: 'geojson', translator: InternalToGeoJson },
   {

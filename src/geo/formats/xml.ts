@@ -9,6 +9,18 @@ export function parseXml(
   return isBroken ? undefined : document.documentElement;
 }
 
+const entities: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+  '`': '&#96;',
+};
+
+/** A text as it stands in an element or a quoted attribute. */
+export const escapeXml = (text: string): string => text.replace(/[&<>"'`]/g, (sign) => entities[sign]!);
+
 /** The elements inside an element, without a list of them: documents are large. */
 export function* childrenOf(element: Element): Generator<Element> {
   for (let child = element.firstElementChild; child !== null; child = child.nextElementSibling) yield child;

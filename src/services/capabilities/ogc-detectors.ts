@@ -1,4 +1,4 @@
-import type { CrsBase } from '../../geo';
+import { type CrsBase, crsCodeOf } from '../../geo';
 import { InvalidArgument, isAbsent, isObject, type PlainObject } from '../../kernel/checks';
 import { findFsds } from '../../kernel/objects';
 import type { QaptLegendEntry } from '../../model/raster-sources';
@@ -76,21 +76,28 @@ export class QaptCapabilitiesDetector extends MetadataCapabilitiesDetector {
   }
 }
 
-interface TypeName {
+export interface TypeName {
   readonly localName: string;
+  readonly namespace?: string | undefined;
 }
 
-/** Services differ in how they write namespaces, so the local name decides. */
-export const findFeatureTypeByTypeName = (
+/** Services differ in how they write namespaces, so the local name is enough where no namespace matches. */
+export function findFeatureTypeByTypeName(
   featureTypes: readonly FeatureTypeRecord[] | undefined,
   typeName: TypeName | undefined,
-): FeatureTypeRecord | undefined =>
-  typeName && featureTypes?.find(({ name }) => name?.localName === typeName.localName);
+): FeatureTypeRecord | undefined {
+  const namesakes = typeName && featureTypes?.filter(({ name }) => name?.localName === typeName.localName);
+  return namesakes?.find(({ name }) => name?.namespace === typeName?.namespace) ?? namesakes?.[0];
+}
 
-export const checkIfFeatureTypeSupportsCrs = (
-  { defaultCrs, otherCrses = [] }: FeatureTypeRecord,
-  crsCode: string,
-): boolean => defaultCrs === crsCode || otherCrses.flat().includes(crsCode);
+/** As the service writes them, its default first. */
+export const crsNamesOf = ({ defaultCrs, otherCrses }: FeatureTypeRecord): string[] => [
+  ...(defaultCrs ? [defaultCrs] : []),
+  ...(otherCrses ?? []).flat(),
+];
+
+export const checkIfFeatureTypeSupportsCrs = (featureType: FeatureTypeRecord, crsCode: string): boolean =>
+  crsNamesOf(featureType).some((name) => name === crsCode || crsCodeOf(name) === crsCode);
 
 export class WfsCapabilitiesDetector extends MetadataCapabilitiesDetector {
   override async verifyIfLayerSupportsCrs(

@@ -1,0 +1,134 @@
+import { describe, expect, test } from 'vitest';
+import type { FilterAsset, GeometryRecord } from '../../model/filter-tree';
+import { encodeFilter } from './filter-encoding';
+import { bboxFilterOf } from './filter-geometries';
+import { writeGmlGeometry } from './gml-writing';
+
+const node = (operator: string, leaves: Record<string, unknown>) =>
+  ({
+    operator,
+    operands: Object.entries(leaves).map(([kind, value]) => ({ operator: kind, value })),
+  }) as FilterAsset;
+const comparing = (operator: string, literal: unknown = 'x') =>
+  node(operator, { literal, valueReference: 'name' });
+const box = bboxFilterOf({ box: [10, 50, 11, 51.5], crsCode: 'EPSG:4326' });
+const gml = 'http://www.opengis.net/gml';
+
+describe.each([
+  {
+    fesVersion: '1.1.0',
+    p: 'ogc',
+    declared: 'xmlns:ogc="http://www.opengis.net/ogc"',
+    property: 'ogc:PropertyName',
+    envelope: `<Envelope xmlns="${gml}" srsName="EPSG:4326"><lowerCorner>10 50</lowerCorner><upperCorner>11 51.5</upperCorner></Envelope>`,
+  },
+  {
+    fesVersion: '2.0.0',
+    p: 'fes',
+    declared: 'xmlns:fes="http://www.opengis.net/fes/2.0"',
+    property: 'fes:ValueReference',
+    envelope: `<gml:Envelope xmlns:gml="${gml}" srsName="EPSG:4326"><gml:lowerCorner>10 50</gml:lowerCorner><gml:upperCorner>11 51.5</gml:upperCorner></gml:Envelope>`,
+  },
+])('a filter of version $fesVersion', ({ fesVersion, p, declared, property, envelope }) => {
+  const of = (name: string, content: string, more = '') =>
+    `<${p}:${name} ${declared}${more}>${content}</${p}:${name}>`;
+  const named = (name: string) => `<${property}>${name}</${property}>`;
+  const literal = (text: string) => `<${p}:Literal>${text}</${p}:Literal>`;
+  const equal = of('PropertyIsEqualTo', named('name') + literal('x'));
+  const point = { type: 'Point', coordinates: [7.5, 51.25], crsCode: 'EPSG:4326' } as const;
+
+  test.each<[FilterAsset, string]>([
+    ...['EqualTo', 'NotEqualTo', 'LessThan', 'LessThanOrEqualTo', 'GreaterThan', 'GreaterThanOrEqualTo'].map(
+      (name): [FilterAsset, string] => [
+        comparing(`propertyIs${name}`),
+        of(`PropertyIs${name}`, named('name') + literal('x')),
+      ],
+    ),
+    [
+      node('propertyIsLike', { valueReference: 'a<b', literal: `A&B<C>"'\`` }),
+      of(
+        'PropertyIsLike',
+        named('a&lt;b') + literal('A&amp;B&lt;C&gt;&quot;&#39;&#96;*'),
+        ' wildCard="*" singleChar="?" escapeChar="\\"',
+      ),
+    ],
+    [comparing('propertyIsEqualTo', '  '), of('PropertyIsEqualTo', named('name') + literal(''))],
+    [
+      node('propertyIsBetween', { upperBoundary: '9', valueReference: 'n', lowerBoundary: '1' }),
+      of(
+        'PropertyIsBetween',
+        `${named('n')}<${p}:LowerBoundary>${literal('1')}</${p}:LowerBoundary><${p}:UpperBoundary>${literal('9')}</${p}:UpperBoundary>`,
+      ),
+    ],
+    [box, of('BBOX', named('shape') + envelope)],
+    [node('intersects', { literal: point }), of('Intersects', named('shape') + writeGmlGeometry(point))],
+    [
+      { operator: 'and', operands: [box, { operator: 'or', operands: [comparing('propertyIsEqualTo')] }] },
+      of('And', of('BBOX', named('shape') + envelope) + of('Or', equal)),
+    ],
+  ])('is written: $0.operator', (filter, xml) => {
+    expect(encodeFilter(filter, { fesVersion, geometryFieldName: 'shape' })).toBe(of('Filter', xml));
+  });
+
+  test('declares further namespaces ahead of its own, and refuses a prefix that is no name', () => {
+    const encode = (namespaces: Record<string, string>) =>
+      encodeFilter(comparing('propertyIsEqualTo'), { fesVersion, namespaces });
+    expect(encode({ a: 'urn:a', b: 'urn:"b"' })).toBe(
+      `<${p}:Filter xmlns:a="urn:a" xmlns:b="urn:&quot;b&quot;" ${declared}>${equal}</${p}:Filter>`,
+    );
+    expect(() => encode({ 'a="" b': 'urn:a' })).toThrow('InvalidArgument: the prefix');
+  });
+});
+
+test.each([
+  [comparing('propertyIsEqualTo', 5), 'InvalidArgument: Expected operands to have operator literal'],
+  [comparing('propertyIsBetween'), 'InvalidArgument: Expected operands to have operator lowerBoundary'],
+  [comparing('PropertyIsEqualTo'), 'No match was made'],
+  [comparing('constructor'), 'No match was made'],
+  [node('intersects', {}), 'InvalidArgument: Expected operands to have operator literal'],
+])('%j cannot be written', (filter, reason) => {
+  expect(() => encodeFilter(filter, { fesVersion: '2.0.0', geometryFieldName: 'shape' })).toThrow(reason);
+});
+
+describe('a geometry', () => {
+  const write = (type: string, coordinates: string) =>
+    writeGmlGeometry({ type, coordinates: JSON.parse(coordinates), crsCode: 'a&b' } as GeometryRecord)
+      .replace(` xmlns:gml="${gml}" srsName="a&amp;b"`, '…')
+      .replaceAll('gml:', '');
+  const rings = '[[[0,0],[9,0],[0,9],[0,0]],[[1,1],[2,1],[1,2],[1,1]]]';
+  const boundaries = (list: string) =>
+    `<exterior><LinearRing><${list}>0 0 9 0 0 9 0 0</posList></LinearRing></exterior><interior><LinearRing><${list}>1 1 2 1 1 2 1 1</posList></LinearRing></interior>`;
+
+  test.each([
+    ['Point', '[1e-7,-0,10]', '<Point… srsDimension="3"><pos>1e-7 0 10</pos></Point>'],
+    ['LineString', '[[0,0],[1,1]]', '<LineString… srsDimension="2"><posList>0 0 1 1</posList></LineString>'],
+    ['Polygon', rings, `<Polygon… srsDimension="2">${boundaries('posList')}</Polygon>`],
+    ['MultiPoint', '[]', '<MultiPoint…></MultiPoint>'],
+    [
+      'MultiPoint',
+      '[[1,2]]',
+      '<MultiPoint…><pointMember><Point srsDimension="2"><pos>1 2</pos></Point></pointMember></MultiPoint>',
+    ],
+    [
+      'MultiLineString',
+      '[[[0,0],[1,1]]]',
+      '<MultiLineString…><lineStringMember><LineString srsDimension="2"><posList>0 0 1 1</posList></LineString></lineStringMember></MultiLineString>',
+    ],
+    [
+      'MultiPolygon',
+      `[${rings}]`,
+      `<MultiPolygon…><polygonMember><Polygon>${boundaries('posList srsDimension="2"')}</Polygon></polygonMember></MultiPolygon>`,
+    ],
+  ])('is written: %s %s', (type, coordinates, xml) => {
+    expect(write(type, coordinates)).toBe(xml);
+  });
+
+  test.each([
+    ['GeometryCollection', '[]', 'No match was made'],
+    ['Polygon', '[]', 'InvalidArgument'],
+    ['MultiLineString', '[[]]', 'InvalidArgument'],
+    ['Point', 'null', 'InvalidArgument: Expected coordinates type to be an object'],
+  ])('is refused: %s %s', (type, coordinates, reason) => {
+    expect(() => write(type, coordinates)).toThrow(reason);
+  });
+});

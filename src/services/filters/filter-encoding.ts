@@ -1,0 +1,133 @@
+import { escapeXml } from '../../geo/formats';
+import { checkIfIsString, checkThat, isObject } from '../../kernel/checks';
+import { rowOf } from '../../kernel/factories';
+import type { FilterAsset, FilterNode, GeometryRecord, LeafOperator } from '../../model/filter-tree';
+import { boxOf } from './filter-geometries';
+import { gmlNamespace, writeGmlGeometry } from './gml-writing';
+import { type Attributes, declaration, element } from './xml-writing';
+
+/** What differs between the versions of OGC's filter encoding. */
+const dialects = {
+  '1.1.0': { prefix: 'ogc', namespace: 'http://www.opengis.net/ogc', property: 'PropertyName', gml: '' },
+  '2.0.0': {
+    prefix: 'fes',
+    namespace: 'http://www.opengis.net/fes/2.0',
+    property: 'ValueReference',
+    gml: 'gml',
+  },
+};
+type Dialect = (typeof dialects)[keyof typeof dialects];
+
+export interface FilterEncoding {
+  readonly fesVersion: string;
+  /** The feature type's geometry property: boxes and geometries do not name it themselves. */
+  readonly geometryFieldName?: string | undefined;
+  /** Further declarations, by prefix. */
+  readonly namespaces?: Readonly<Record<string, string>> | undefined;
+}
+
+type Context = Dialect & Pick<FilterEncoding, 'geometryFieldName'>;
+type Operands = readonly FilterNode[];
+
+/** Operands may stand in any order; the first of a kind counts. */
+function leafValue<T>(operands: Operands, kind: LeafOperator, isValid: (value: unknown) => value is T): T {
+  const leaf = operands.find(({ operator }) => operator === kind);
+  const value = leaf !== undefined && 'value' in leaf ? leaf.value : undefined;
+  checkThat(isValid(value), `Expected operands to have operator ${kind}`);
+  return value;
+}
+
+const textOf = (operands: Operands, kind: LeafOperator): string =>
+  leafValue(operands, kind, (value) => typeof value === 'string');
+
+const textElement = ({ prefix }: Context, name: string, text: string): string =>
+  element(`${prefix}:${name}`, {}, text.trim() === '' ? '' : escapeXml(text));
+
+const property = (operands: Operands, context: Context): string =>
+  textElement(context, context.property, textOf(operands, 'valueReference'));
+
+function geometryProperty(context: Context): string {
+  checkIfIsString('geometryFieldName', context.geometryFieldName);
+  return textElement(context, context.property, context.geometryFieldName);
+}
+
+type Content = (operands: Operands, context: Context) => string;
+
+const comparison: Content = (operands, context) =>
+  property(operands, context) + textElement(context, 'Literal', textOf(operands, 'literal'));
+
+const beginning: Content = (operands, context) =>
+  property(operands, context) + textElement(context, 'Literal', `${textOf(operands, 'literal')}*`);
+
+const range: Content = (operands, context) => {
+  const boundary = (name: string, kind: LeafOperator) =>
+    element(`${context.prefix}:${name}`, {}, textElement(context, 'Literal', textOf(operands, kind)));
+  return (
+    property(operands, context) +
+    boundary('LowerBoundary', 'lowerBoundary') +
+    boundary('UpperBoundary', 'upperBoundary')
+  );
+};
+
+const envelope: Content = (operands, context) => {
+  const { box, crsCode } = boxOf(leafValue(operands, 'literal', isObject));
+  const inGml = (name: string) => (context.gml ? `${context.gml}:${name}` : name);
+  return (
+    geometryProperty(context) +
+    element(
+      inGml('Envelope'),
+      { ...declaration(context.gml, gmlNamespace), srsName: crsCode },
+      element(inGml('lowerCorner'), {}, box.slice(0, 2).join(' ')),
+      element(inGml('upperCorner'), {}, box.slice(2).join(' ')),
+    )
+  );
+};
+
+const geometry: Content = (operands, context) =>
+  geometryProperty(context) + writeGmlGeometry(leafValue(operands, 'literal', isObject) as GeometryRecord);
+
+const filters: Content = (operands, context) =>
+  operands.map((operand) => encodeOperator(operand as FilterAsset, context)).join('');
+
+const operators: Readonly<Record<FilterAsset['operator'], readonly [string, Content, Attributes?]>> = {
+  propertyIsEqualTo: ['PropertyIsEqualTo', comparison],
+  propertyIsNotEqualTo: ['PropertyIsNotEqualTo', comparison],
+  propertyIsLessThan: ['PropertyIsLessThan', comparison],
+  propertyIsLessThanOrEqualTo: ['PropertyIsLessThanOrEqualTo', comparison],
+  propertyIsGreaterThan: ['PropertyIsGreaterThan', comparison],
+  propertyIsGreaterThanOrEqualTo: ['PropertyIsGreaterThanOrEqualTo', comparison],
+  propertyIsLike: ['PropertyIsLike', beginning, { wildCard: '*', singleChar: '?', escapeChar: '\\' }],
+  propertyIsBetween: ['PropertyIsBetween', range],
+  bbox: ['BBOX', envelope],
+  intersects: ['Intersects', geometry],
+  and: ['And', filters],
+  or: ['Or', filters],
+};
+
+function encodeOperator({ operator, operands }: FilterAsset, context: Context): string {
+  const [name, content, attributes] = rowOf(operators, operator);
+  checkThat(Array.isArray(operands), 'Expected operands to not be a null');
+  const { prefix, namespace } = context;
+  return element(
+    `${prefix}:${name}`,
+    { ...declaration(prefix, namespace), ...attributes },
+    content(operands, context),
+  );
+}
+
+/** The filter as the `Filter` element of a request, its coordinates as they stand. */
+export function encodeFilter(
+  filter: FilterAsset,
+  { fesVersion, geometryFieldName, namespaces = {} }: FilterEncoding,
+): string {
+  const dialect = rowOf(dialects, fesVersion);
+  if (!isObject(filter)) throw new Error('Expected filter to not be a null');
+  const declarations = [...Object.entries(namespaces), [dialect.prefix, dialect.namespace] as const].map(
+    ([prefix, namespace]) => declaration(prefix, namespace),
+  );
+  return element(
+    `${dialect.prefix}:Filter`,
+    Object.assign({}, ...declarations),
+    encodeOperator(filter, { ...dialect, geometryFieldName }),
+  );
+}

@@ -1,0 +1,72 @@
+import type { CRSManager, CrsBase, CrsDefinition } from '../../geo';
+import { type FormatTranslatorRepository, parseXml, throwIfException } from '../../geo/formats';
+import { checkIfIsArray, checkIfIsNonEmptyString, type PlainObject } from '../../kernel/checks';
+import { errorText } from '../../kernel/errors';
+import { Factory, type FactoryPattern } from '../../kernel/factories';
+import { HttpError } from '../../kernel/http';
+
+/** What all clients do about answers: choose their format, find their CRS, and tell when they are failures. */
+
+export class FormatNegotiator {
+  constructor(private readonly repository: Pick<FormatTranslatorRepository, 'hasTranslator'>) {}
+
+  /** The first of a service's formats that can be translated into the wanted one, the preferred ones first. */
+  readonly findMatchingFormat = (
+    outputFormat: string,
+    availableInputFormats: readonly string[],
+    preferredInputFormats: string | readonly string[] = [],
+  ): string | undefined => {
+    checkIfIsNonEmptyString('outputFormat', outputFormat);
+    checkIfIsArray('availableInputFormats', availableInputFormats);
+    const preferred = [preferredInputFormats]
+      .flat()
+      .filter((format) => availableInputFormats.includes(format));
+    return [...preferred, ...availableInputFormats].find((format) =>
+      this.repository.hasTranslator(format, outputFormat),
+    );
+  };
+}
+
+export interface CrsHints {
+  /** The CRS that was asked for, in the axis order in which the service is known to write. */
+  readonly requestCrsDefinition: CrsDefinition;
+  readonly serviceAsset: PlainObject;
+}
+
+/** Tells in which CRS the coordinates of an answer stand. */
+export type FormatCrsExtractor = (data: unknown, hints: CrsHints) => Promise<CrsBase>;
+
+/** Chooses by `{ format }`. Unless an extension knows better, an answer is in the CRS that was asked for. */
+export function createFormatCrsExtractorFactory(
+  crsManager: Pick<CRSManager, 'getCRS'>,
+  extendedPatterns: readonly FactoryPattern<FormatCrsExtractor>[],
+): Factory<FormatCrsExtractor> {
+  const asAsked: FormatCrsExtractor = (_data, hints) => crsManager.getCRS(hints.requestCrsDefinition);
+  return new Factory([...extendedPatterns, { creator: () => asAsked }]);
+}
+
+/** Services label texts in ways of their own, which then arrive as bytes. */
+export const asTextOrValue = async (body: unknown): Promise<unknown> =>
+  body instanceof Blob ? body.text() : body;
+
+/** Fails with the service's own words when an answer holds an exception report, in whatever format it was asked. */
+export function throwIfExceptionReport(answer: unknown): void {
+  if (typeof answer !== 'string' || !answer.includes('ExceptionReport')) return;
+  const report = parseXml(answer)?.ownerDocument.querySelector('ExceptionReport, ServiceExceptionReport');
+  if (report) throwIfException(report);
+}
+
+/** A refusal tells its reason in its body, which says more than the status. */
+function reasonOf(failure: unknown): string {
+  try {
+    if (failure instanceof HttpError) throwIfExceptionReport(failure.response?.entity);
+    return errorText(failure);
+  } catch (report) {
+    return `${errorText(failure)}: ${errorText(report)}`;
+  }
+}
+
+export const cannotRetrieve = (service: 'WFS' | 'WMS', cause: unknown): Error =>
+  new Error(`ConnectionError: Cannot retrive features from ${service} service. ${reasonOf(cause)}`, {
+    cause,
+  });

@@ -1,0 +1,52 @@
+import {
+  type AxisOrder,
+  AxisOrderMapperCreator,
+  type Box,
+  type CrsBase,
+  type CrsDefinition,
+  crsCodeOf,
+} from '../../geo';
+import { mapPositions } from '../../geo/coordinates';
+import type { PlainObject } from '../../kernel/checks';
+import type { FilterAsset } from '../../model/filter-tree';
+import { mapFilterGeometries } from '../filters/filter-geometries';
+
+export interface ServiceCrs {
+  /** How the service takes the coordinates of requests. */
+  readonly reads: CrsDefinition;
+  /** How it means those of its answers. */
+  readonly writes: CrsDefinition;
+}
+
+/**
+ * What a service means by the name of a CRS. Servers differ on the axis order of one code, so their records may
+ * tell it; else it is the code's own, except that JSON has the longitude first, whatever the CRS is called.
+ */
+export function serviceCrs(crsName: string, serviceAsset: PlainObject, answerFormat = ''): ServiceCrs {
+  const base = crsCodeOf(crsName);
+  const told = (member: string) => (serviceAsset[member] ?? undefined) as AxisOrder | undefined;
+  const ofFormat = /json/i.test(answerFormat) ? 'enu' : undefined;
+  return {
+    reads: { base, fixedAxes: told('expectsInputWithAxes') },
+    writes: { base, fixedAxes: told('providesOutputWithAxes') ?? ofFormat },
+  };
+}
+
+/** The same box for another order of east and north. */
+export const reorderBox = (box: Box, from: AxisOrder, to: AxisOrder): Box =>
+  from.startsWith('e') === to.startsWith('e') ? box : [box[1], box[0], box[3], box[2]];
+
+/** A filter as one service wants it written: in its axis order and with its name for the CRS. For requests only. */
+export function inServiceTerms(
+  filter: FilterAsset,
+  own: CrsBase,
+  read: CrsBase,
+  crsCode: string,
+): Promise<FilterAsset> {
+  const [from, to] = [own.getAxes(), read.getAxes()];
+  const reorder = AxisOrderMapperCreator(from, to);
+  return mapFilterGeometries(filter, {
+    box: ({ box }) => ({ box: reorderBox(box, from, to), crsCode }),
+    geometry: ({ type, coordinates }) => ({ type, coordinates: mapPositions(coordinates, reorder), crsCode }),
+  });
+}

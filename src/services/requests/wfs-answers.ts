@@ -1,0 +1,54 @@
+import { type CrsBase, type Feature, type FeatureOrigin, WrappedGeoData } from '../../geo';
+import { checkIfIsNonEmptyString } from '../../kernel/checks';
+import { identifyFeatures } from '../feature-identity';
+import { asTextOrValue, type CrsHints, type FormatCrsExtractor, throwIfExceptionReport } from './answers';
+import type { ClientInputs } from './client-inputs';
+
+/** Names that stand for something else when a feature service uses them. */
+const readAs = new Map([
+  ['text/xml', 'gml3'],
+  ['geojson', 'application/json'],
+]);
+
+/** What is known of an answer before it comes. */
+export interface ExpectedFeatures {
+  readonly answerFormat: string;
+  readonly wantedFormat: string;
+  readonly extractCrs: FormatCrsExtractor;
+  readonly crsHints: CrsHints;
+  /** Absent when the features are to stay where they came. */
+  readonly targetCrs: CrsBase | undefined;
+  readonly origin: FeatureOrigin;
+  readonly primaryKeyFieldName: string | null;
+}
+
+/** The features of a GetFeature answer, in its order, each with its id and its layer. */
+export async function readGetFeatureAnswer(
+  body: unknown,
+  expected: ExpectedFeatures,
+  { formatTranslatorRepository, models }: Pick<ClientInputs, 'formatTranslatorRepository' | 'models'>,
+): Promise<Feature[]> {
+  const { answerFormat, wantedFormat, targetCrs } = expected;
+  const answer = (await asTextOrValue(body)) ?? '';
+  if (typeof answer === 'string') checkIfIsNonEmptyString('source', answer);
+  throwIfExceptionReport(answer);
+  const crs = await expected.extractCrs(answer, expected.crsHints);
+
+  const { hasTranslator, getTranslator } = formatTranslatorRepository;
+  const format = readAs.get(answerFormat) ?? answerFormat;
+  if (!hasTranslator(format, 'internal') || !hasTranslator('internal', wantedFormat)) {
+    throw new Error(`InvalidArgument: Translation from ${answerFormat} -> ${wantedFormat} isn't supported`);
+  }
+  const read = getTranslator<Feature>(format, 'internal')(answer, crs);
+  const moved =
+    read.length === 0 || targetCrs === undefined
+      ? read
+      : (
+          await models.coordinatesTransformer.transformGeometry(
+            new WrappedGeoData(crs, read, 'internal'),
+            targetCrs,
+          )
+        ).getValue();
+  const features = identifyFeatures(moved, expected.origin, expected.primaryKeyFieldName);
+  return getTranslator<Feature>('internal', wantedFormat)(features);
+}

@@ -1,0 +1,211 @@
+import { crsCodeOf } from '../../geo';
+import { checkIfIsNonEmptyString, checkIfIsObject, checkThat, type PlainObject } from '../../kernel/checks';
+import { errorText } from '../../kernel/errors';
+import type { Factory } from '../../kernel/factories';
+import { type HttpClient, type HttpRequest, withQuery } from '../../kernel/http';
+import { getLogger } from '../../kernel/logging';
+import { findFsds } from '../../kernel/objects';
+import type { FeatureTypeRecord, OperationRecord } from '../capabilities/capabilities';
+import { crsNamesOf, findFeatureTypeByTypeName, type TypeName } from '../capabilities/ogc-detectors';
+import type { OperationUrlProvider } from '../operation-addresses';
+import { cannotRetrieve, type FormatCrsExtractor, type FormatNegotiator } from './answers';
+import { type ClientInputs, lookUpService } from './client-inputs';
+import type { DescriptionAsset, QueryClient, QueryOptions } from './query-client';
+import type { QueryFsdProcessor } from './query-preparation';
+import { inServiceTerms, serviceCrs } from './service-crs';
+import { type ExpectedFeatures, readGetFeatureAnswer } from './wfs-answers';
+import { type GetFeatureOptions, getFeatureDocument, getFeatureQuery } from './wfs-requests';
+
+const logger = getLogger('WFSClient');
+
+const preferredFormat = 'text/xml; subtype=gml/3.1.1';
+/** What common servers take in a request line. */
+const longestAddress = 8000;
+
+export interface WfsFeatureTypeMetadata {
+  readonly featurePrefix: string | undefined;
+  readonly geometryFieldName: string;
+  readonly geometryType: string;
+  readonly primaryKeyFieldName: string;
+}
+
+/** What requests need to know of a feature type, from its own description. */
+export function getWfsFeatureTypeMetadata(featureType: PlainObject): WfsFeatureTypeMetadata {
+  const required = (name: keyof WfsFeatureTypeMetadata): string => {
+    const value = featureType[name];
+    checkIfIsNonEmptyString(`wfsFeatureTypeMetadata.${name}`, value);
+    return value;
+  };
+  try {
+    return {
+      featurePrefix: featureType.featurePrefix as string | undefined,
+      geometryFieldName: required('geometryFieldName'),
+      geometryType: required('geometryType'),
+      primaryKeyFieldName: required('primaryKeyFieldName'),
+    };
+  } catch (cause) {
+    const message = `Cannot retrieve wfs feature type metadata: ${errorText(cause)}`;
+    logger.error(message);
+    throw new Error(message, { cause });
+  }
+}
+
+function chooseFormat(
+  wanted: string,
+  entry: FeatureTypeRecord,
+  operation: OperationRecord,
+  { findMatchingFormat }: FormatNegotiator,
+): string {
+  const offered = [...new Set([...(entry.outputFormats ?? []), ...(operation.parameters?.formats ?? [])])];
+  const targets = [...new Set([wanted, 'internal'])];
+  const format = targets.map((target) => findMatchingFormat(target, offered, preferredFormat)).find(Boolean);
+  checkThat(
+    format !== undefined,
+    `There is no translation path: [${targets.join(', ')}] -> [${offered.join(', ')}]`,
+  );
+  return format;
+}
+
+/** The service's own name for the wanted CRS or, where it does not offer that, for its default one. */
+function chooseCrsName(code: string, entry: FeatureTypeRecord): string {
+  const names = crsNamesOf(entry);
+  const name = names.includes(code) ? code : (names.find((each) => crsCodeOf(each) === code) ?? names[0]);
+  if (name === undefined)
+    throw new Error(`InvalidState: The feature type ${entry.name?.localName} has no CRS`);
+  return name;
+}
+
+/** By GET where the service takes it, unless the address would be too long and there is another way. */
+async function writeRequest(
+  version: string,
+  options: GetFeatureOptions,
+  { endpoints }: OperationRecord,
+  addresses: OperationUrlProvider,
+): Promise<{ address: string; request: HttpRequest }> {
+  if (endpoints?.get || !endpoints?.post) {
+    const address = await addresses.getUrl('getFeature', 'get');
+    const path = withQuery(address, getFeatureQuery(version, options));
+    if (path.length <= longestAddress || !endpoints?.post) return { address, request: { path } };
+  }
+  const address = await addresses.getUrl('getFeature', 'post');
+  const entity = getFeatureDocument(version, options);
+  const headers = { 'Content-Type': 'text/xml; charset=utf-8' };
+  return { address, request: { path: address, method: 'POST', entity, headers } };
+}
+
+export interface WfsClientInputs extends ClientInputs {
+  readonly prepareQuery: ReturnType<typeof QueryFsdProcessor>;
+  readonly formatCrsExtractorFactory: Factory<FormatCrsExtractor>;
+  readonly shouldInterruptOnNewRequest: boolean;
+}
+
+interface PreparedRead {
+  readonly client: HttpClient;
+  readonly request: HttpRequest;
+  readonly expected: ExpectedFeatures;
+}
+
+async function prepareRead(
+  query: DescriptionAsset,
+  { crs, format: wantedFormat = 'geojson', wfs, omitGeometryTransformation }: QueryOptions,
+  inputs: WfsClientInputs,
+): Promise<PreparedRead> {
+  checkIfIsObject('options.crs', crs);
+  const [featureType] = findFsds(query, ({ type }) => type === 'wfsFeatureType');
+  checkThat(featureType !== undefined, 'the query must be over a wfsFeatureType');
+  const serviceAsset = featureType.service as PlainObject;
+  const typeName = featureType.typeName as TypeName;
+  const { featurePrefix, geometryFieldName, primaryKeyFieldName } = getWfsFeatureTypeMetadata(featureType);
+
+  const { metadata, addresses } = await lookUpService(serviceAsset, inputs);
+  const operation = metadata.operationsMetadata?.getFeature;
+  if (!operation) throw new Error('InvalidState: The service has no getFeature operation');
+  const entry = findFeatureTypeByTypeName(metadata.featureTypes, typeName);
+  if (entry === undefined) throw new Error(`The service has no feature type ${typeName.localName}`);
+  const answerFormat = chooseFormat(wantedFormat, entry, operation, inputs.formatNegotiator);
+
+  const srsName = chooseCrsName(crs.getCode(), entry);
+  const { reads, writes } = serviceCrs(srsName, serviceAsset, answerFormat);
+  const { crsManager } = inputs.models;
+  const crsOfService = await crsManager.getCRS(reads);
+  const crsOfFilter = await crsManager.getCRS(crsOfService.getCode());
+  const { filter } = await inputs.prepareQuery(query, crsOfFilter);
+
+  const options = {
+    typeName: typeName.localName,
+    featurePrefix,
+    namespace: entry.name?.namespace,
+    geometryFieldName,
+    srsName,
+    outputFormat: answerFormat,
+    maxFeatures: wfs?.maxFeatures,
+    filter: await inServiceTerms(filter, crsOfFilter, crsOfService, srsName),
+  };
+  const { address, request } = await writeRequest(metadata.version ?? '', options, operation, addresses);
+  // The address's own query may hold a key.
+  logger.debug(`Request: ${request.entity ?? request.path.slice(address.length)}`);
+  logger.debug(`Url: ${address.split('?', 1)[0]}`);
+  return {
+    client: inputs.connectionClientProvider.getConnectionClientForUrl(address),
+    request,
+    expected: {
+      answerFormat,
+      wantedFormat,
+      extractCrs: inputs.formatCrsExtractorFactory.create({ format: answerFormat }),
+      crsHints: { requestCrsDefinition: writes, serviceAsset },
+      targetCrs: omitGeometryTransformation ? undefined : crs,
+      origin: { layerId: entry.title || typeName.localName, serviceType: 'WFS' },
+      primaryKeyFieldName,
+    },
+  };
+}
+
+/** Sends the request, and cancels it with the first of the signals. Not all supported web views can join signals. */
+async function send({ client, request }: PreparedRead, signals: readonly AbortSignal[]): Promise<unknown> {
+  const controller = new AbortController();
+  const cancel = () => controller.abort();
+  for (const signal of signals) signal.addEventListener('abort', cancel);
+  if (signals.some(({ aborted }) => aborted)) cancel();
+  try {
+    return await client({ ...request, signal: controller.signal });
+  } catch (error) {
+    if (controller.signal.aborted) throw new Error('InterruptedException: WFS request has been canceled.');
+    throw cannotRetrieve('WFS', error);
+  } finally {
+    for (const signal of signals) signal.removeEventListener('abort', cancel);
+  }
+}
+
+/** Reads the features of one feature type that match a query, all in one page. */
+export function createWfsClient(inputs: WfsClientInputs): QueryClient {
+  /** For each client id, what ends its newest read. */
+  const newest = new Map<string, AbortController>();
+
+  /** Ends the requester's last read. The signal tells when a still newer one has been asked for. */
+  function supersede(clientId: string | undefined): AbortSignal {
+    const read = new AbortController();
+    if (inputs.shouldInterruptOnNewRequest && clientId) {
+      newest.get(clientId)?.abort();
+      newest.set(clientId, read);
+    }
+    return read.signal;
+  }
+
+  return (query, options) => {
+    checkIfIsObject('queryFsdStub', query);
+    checkIfIsObject('options', options);
+    const superseded = supersede(options.clientId);
+    const checkIsNewest = () => {
+      if (superseded.aborted) throw new Error('InterruptedException: Newer request pending for WFS service.');
+    };
+    return prepareRead(query, options, inputs).then((read) => async (signal) => {
+      checkIsNewest();
+      const answer = await send(read, signal ? [superseded, signal] : [superseded]);
+      checkIsNewest();
+      const results = await readGetFeatureAnswer(answer, read.expected, inputs);
+      // A large answer is reprojected in turns, and the map may have moved on between them.
+      checkIsNewest();
+      return { results, final: true };
+    });
+  };
+}

@@ -1,0 +1,106 @@
+import { checkIfIsObject, checkThat, isObject } from '../../kernel/checks';
+import { rowOf } from '../../kernel/factories';
+import type { FilterAsset } from '../../model/filter-tree';
+import { encodeFilter, type FilterEncoding } from '../filters/filter-encoding';
+import { boxOf } from '../filters/filter-geometries';
+import { checkPrefix, declaration, element } from '../filters/xml-writing';
+
+/** What differs between the versions of WFS. */
+const dialects = {
+  '1.1.0': {
+    namespace: 'http://www.opengis.net/wfs',
+    schema: 'http://schemas.opengis.net/wfs/1.1.0/wfs.xsd',
+    keys: { typeName: 'TYPENAME', namespace: 'NAMESPACE', limit: 'maxFeatures' },
+    attributes: { typeName: 'typeName', limit: 'maxFeatures' },
+    bindingSign: '=',
+    noTypeName: 'Invalid typeNames  provided.',
+  },
+  '2.0.0': {
+    namespace: 'http://www.opengis.net/wfs/2.0',
+    schema: 'http://schemas.opengis.net/wfs/2.0/wfs.xsd',
+    keys: { typeName: 'TYPENAMES', namespace: 'NAMESPACES', limit: 'COUNT' },
+    attributes: { typeName: 'typeNames', limit: 'count' },
+    bindingSign: ',',
+    noTypeName: 'Invalid typeNames provided.',
+  },
+};
+
+export interface GetFeatureOptions extends Omit<FilterEncoding, 'fesVersion'> {
+  /** The local name. */
+  readonly typeName: string;
+  readonly featurePrefix?: string | undefined;
+  readonly namespace?: string | undefined;
+  readonly srsName: string;
+  readonly outputFormat?: string | undefined;
+  readonly maxFeatures?: number | undefined;
+  /** Its coordinates are written as they stand. */
+  readonly filter?: FilterAsset | undefined;
+}
+
+function qualifiedName({ featurePrefix, typeName }: GetFeatureOptions): string {
+  if (!featurePrefix) return typeName;
+  checkPrefix(featurePrefix);
+  return `${featurePrefix}:${typeName}`;
+}
+
+/** A box alone has a key of its own. */
+function selection(filter: FilterAsset, encoding: FilterEncoding): [key: string, value: string] {
+  if (filter.operator?.toLowerCase() !== 'bbox') return ['Filter', encodeFilter(filter, encoding)];
+  const literal = filter.operands.find(({ operator }) => operator === 'literal');
+  const { box, crsCode } = boxOf(literal !== undefined && 'value' in literal ? literal.value : undefined);
+  return ['BBOX', [...box, crsCode].join()];
+}
+
+/** GetFeature as the query of an address. */
+export function getFeatureQuery(version: string, options: GetFeatureOptions): string {
+  const { keys, bindingSign, noTypeName } = rowOf(dialects, version);
+  checkIfIsObject('options', options);
+  const { typeName, featurePrefix, namespace, filter, outputFormat, srsName, maxFeatures } = options;
+  checkThat(typeof typeName === 'string', noTypeName);
+  checkThat(isObject(filter), 'Invalid filter provided.');
+  checkThat(typeof outputFormat === 'string', 'Invalid outputFormat provided.');
+  checkThat(typeof srsName === 'string', 'Invalid srsName provided.');
+  const binding = featurePrefix ? featurePrefix + bindingSign + namespace : namespace;
+  const pairs = [
+    ['VERSION', version],
+    ['SERVICE', 'WFS'],
+    ['REQUEST', 'GetFeature'],
+    [keys.typeName, qualifiedName(options)],
+    [keys.namespace, namespace ? `xmlns(${binding})` : undefined],
+    ['OUTPUTFORMAT', outputFormat],
+    ['SRSName', srsName],
+    [keys.limit, typeof maxFeatures === 'number' ? maxFeatures : undefined],
+    selection(filter, { ...options, fesVersion: version }),
+  ] as const;
+  return pairs
+    .flatMap(([key, value]) => (value === undefined ? [] : [`${key}=${encodeURIComponent(value)}`]))
+    .join('&');
+}
+
+/** GetFeature as the document of a POST. Its texts go without the blanks around them. */
+export function getFeatureDocument(version: string, options: GetFeatureOptions): string {
+  const dialect = rowOf(dialects, version);
+  checkThat(isObject(options), 'options must be an object');
+  const { typeName, featurePrefix, namespace, filter, geometryFieldName, srsName } = options;
+  checkThat(typeof typeName === 'string', 'typeName must be a string');
+  checkThat(typeof srsName === 'string', 'srsName must be a string');
+  const query = element(
+    'wfs:Query',
+    {
+      [dialect.attributes.typeName]: qualifiedName(options),
+      srsName,
+      ...(namespace && declaration(featurePrefix, namespace)),
+    },
+    filter ? encodeFilter(filter, { fesVersion: version, geometryFieldName }) : '',
+  );
+  const attributes = {
+    'xmlns:wfs': dialect.namespace,
+    service: 'WFS',
+    version,
+    outputFormat: options.outputFormat ?? '',
+    'xmlns:xsi': 'http://www.w3.org/2001/XMLSchema-instance',
+    'xsi:schemaLocation': `${dialect.namespace} ${dialect.schema}`,
+    [dialect.attributes.limit]: options.maxFeatures ?? undefined,
+  };
+  return element('wfs:GetFeature', attributes, query).replace(/>([^<]+)/g, (_, text) => `>${text.trim()}`);
+}

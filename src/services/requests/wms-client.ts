@@ -1,0 +1,140 @@
+import { type Box, type CRSManager, type CrsBase, crsCodeOf, type Feature } from '../../geo';
+import { checkThat, InvalidArgument, isObject, type PlainObject } from '../../kernel/checks';
+import { withQuery } from '../../kernel/http';
+import { getLogger } from '../../kernel/logging';
+import { ownAtPath } from '../../kernel/objects';
+import { boxOf } from '../filters/filter-geometries';
+import { asTextOrValue, cannotRetrieve, throwIfExceptionReport } from './answers';
+import { type ClientInputs, lookUpService } from './client-inputs';
+import type { DescriptionAsset, Download, QueryClient, QueryOptions } from './query-client';
+import { reorderBox, serviceCrs } from './service-crs';
+import { createWmsQuery, type WmsParameters } from './wms-requests';
+
+const logger = getLogger('WmsClient');
+
+/** A tap on a picture of the view. */
+interface Question {
+  readonly serviceAsset: PlainObject;
+  /** Their box stands in the axis order of `crs`. */
+  readonly parameters: WmsParameters;
+  readonly crs: CrsBase;
+  readonly preferredFormat: string;
+  readonly outputFormat: string;
+}
+
+function readQuestion(queryFsd: DescriptionAsset, options: QueryOptions | undefined): Question {
+  checkThat(isObject(queryFsd), 'Invalid queryFsd provided');
+  const { x, y, queryLayers, source } = queryFsd;
+  const serviceAsset = source?.source?.service;
+  const view = source?.filter?.operands?.find(({ operator }) => operator === 'literal');
+  checkThat(
+    typeof x === 'number' &&
+      typeof y === 'number' &&
+      Array.isArray(queryLayers) &&
+      isObject(serviceAsset) &&
+      view !== undefined &&
+      'value' in view,
+    'Invalid queryFsd provided',
+  );
+  const { inputCrs, width, height, imageFormat, featureInfoFormat, maxFeatures, styles } = options?.wms ?? {};
+  checkThat(
+    isObject(inputCrs) &&
+      typeof width === 'number' &&
+      typeof height === 'number' &&
+      typeof imageFormat === 'string',
+    'Invalid options provided',
+  );
+  return {
+    serviceAsset,
+    parameters: {
+      layerNames: queryLayers,
+      bbox: boxOf(view.value).box,
+      width,
+      height,
+      crsCode: inputCrs.getCode(),
+      styles: (styles ?? []) as readonly string[],
+      format: imageFormat,
+      x,
+      y,
+      maxFeatures,
+    },
+    crs: inputCrs,
+    preferredFormat: featureInfoFormat ?? 'text/html',
+    outputFormat: options?.format ?? 'internal',
+  };
+}
+
+/** Version 1.1.1 has the east first; 1.3.0 has the order of the code, whichever one the map was given. */
+async function boxFor(version: unknown, { parameters, crs }: Question, crsManager: CRSManager): Promise<Box> {
+  checkThat(version === '1.1.1' || version === '1.3.0', 'Cannot convert bbox. Invalid wms version provided');
+  if (crs.getType() !== 'mapSpace') return parameters.bbox;
+  const axes = version === '1.1.1' ? 'enu' : (await crsManager.getCRS(crs.getCode())).getAxes();
+  return reorderBox(parameters.bbox, crs.getAxes(), axes);
+}
+
+async function readAnswer(
+  body: unknown,
+  infoFormat: string | undefined,
+  { serviceAsset, crs, outputFormat }: Question,
+  { formatTranslatorRepository, models }: ClientInputs,
+): Promise<Feature[]> {
+  checkThat(
+    outputFormat === 'internal',
+    `The only supported output format is "internal" when got "${outputFormat}"`,
+  );
+  const answer = await asTextOrValue(body);
+  throwIfExceptionReport(answer);
+  if (infoFormat === undefined) {
+    throw new InvalidArgument(`Translation from ${infoFormat} -> ${outputFormat} isn't supported`);
+  }
+  // Services choose the CRS of a JSON answer themselves, and name it when it is not the map's.
+  const named = ownAtPath(answer, 'crs.properties.name');
+  const isOther = typeof named === 'string' && crsCodeOf(named) !== crs.getCode();
+  const answerCrs =
+    isOther || crs.getType() === 'mapSpace'
+      ? await models.crsManager.getCRS(
+          serviceCrs(isOther ? named : crs.getCode(), serviceAsset, infoFormat).writes,
+        )
+      : crs;
+  return formatTranslatorRepository.getTranslator<Feature>(infoFormat, outputFormat)(answer, answerCrs);
+}
+
+async function prepareRead(question: Question, inputs: ClientInputs): Promise<Download> {
+  const { metadata, addresses } = await lookUpService(question.serviceAsset, inputs);
+  const { endpoints, parameters } = metadata.operationsMetadata?.getFeatureInfo ?? {};
+  const formats = parameters?.formats;
+  if (
+    typeof endpoints?.get !== 'string' ||
+    !Array.isArray(formats) ||
+    !Array.isArray(metadata.rootLayer?.layers)
+  ) {
+    throw new Error('InvalidState: Invalid WMS servicesMetadata retrieved');
+  }
+  const { outputFormat, preferredFormat } = question;
+  const infoFormat = inputs.formatNegotiator.findMatchingFormat(outputFormat, formats, preferredFormat);
+  const bbox = await boxFor(metadata.version, question, inputs.models.crsManager);
+  const query = createWmsQuery(metadata.version!, 'getFeatureInfo', {
+    ...question.parameters,
+    bbox,
+    infoFormat,
+  });
+  const address = await addresses.getUrl('getFeatureInfo', 'get');
+  const client = inputs.connectionClientProvider.getConnectionClientForUrl(address);
+  // The address's own query may hold a key.
+  logger.debug(`Request: ${query}`);
+  logger.debug(`Url: ${address.split('?', 1)[0]}`);
+  return async (signal) => {
+    try {
+      const answer = await client({ path: withQuery(address, query), signal });
+      return { results: await readAnswer(answer, infoFormat, question, inputs), final: true };
+    } catch (error) {
+      throw cannotRetrieve('WMS', error);
+    }
+  };
+}
+
+/** Asks a map service what lies under a pixel of the view. */
+export const createWmsClient =
+  (inputs: ClientInputs): QueryClient =>
+  (queryFsd, options) =>
+    prepareRead(readQuestion(queryFsd, options), inputs);
