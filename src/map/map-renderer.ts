@@ -91,7 +91,10 @@ export class MapRenderer<L> {
     });
     lifetime.on(mapCompositionChangeController, 'mapCompositionChangeEnd', (_event, context) => {
       if (context) this.isCameraDue = false;
-      return mapCompositionChangeController.isChanging() ? undefined : waitAtMost(patience, draw());
+      if (mapCompositionChangeController.isChanging()) return undefined;
+      const drawing = draw();
+      // Before its first view there is no map to go on with, however long that takes or fails.
+      return Promise.race([drawing, this.firstView.promise]).then(() => waitAtMost(patience, drawing));
     });
     lifetime.add(() => display.clear());
     // A map that comes after the workspace was opened hears of no change.

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { HttpError, type HttpRequest } from '../kernel/http';
+import { createDeferred, nextTask } from '../kernel/promises';
 import { createConfigurationServiceClient } from './client-chain';
 import { ConfigurationListEntryModel } from './configuration-service';
 import { ConfigurationStore } from './configuration-store';
@@ -9,6 +10,8 @@ import { SimpleUserInfoModel } from './user-info';
 const address = 'https://maps.example/service';
 const anna = new SimpleUserInfoModel('anna', address, 'token');
 const trees = new ConfigurationListEntryModel('trees', 'Trees');
+const roads = new ConfigurationListEntryModel('roads', 'Roads');
+const bert = new SimpleUserInfoModel('bert', address, 'token');
 const document = { legends: [{ id: 'l' }] };
 
 function createStorage() {
@@ -47,10 +50,15 @@ beforeEach(() => {
   secure = createStorage();
   store = new ConfigurationStore(localStorage);
   store.setConfigurationUrl(address);
-  client = createConfigurationServiceClient({
+  client = openTab();
+});
+
+/** All tabs share the storages. */
+const openTab = () =>
+  createConfigurationServiceClient({
     jsonRestClient: async (request) => {
       const { path } = request as HttpRequest;
-      const entity = answers[path.slice(path.lastIndexOf('/') + 1)];
+      const entity = await answers[path.slice(path.lastIndexOf('/') + 1)];
       if (!isOnline) throw new HttpError('ConnectionError', request as HttpRequest);
       return { request: request as HttpRequest, status: { code: 200, text: '' }, headers: {}, entity };
     },
@@ -60,7 +68,6 @@ beforeEach(() => {
     dialogController: { showAlert },
     i18nControlsTranslator: { getTranslation: (_, key) => key },
   });
-});
 
 async function useOnline({ password = 'secret' } = {}) {
   store.setUserInfoModel(anna);
@@ -87,13 +94,11 @@ test('without a network, each thing that the copy lacks has its code', async () 
   await useOnline();
   isOnline = false;
   const elsewhere = new SimpleUserInfoModel('anna', `${address}/other`);
-  const bert = new SimpleUserInfoModel('bert', address);
-  const roads = new ConfigurationListEntryModel('roads', 'Roads');
   await expect(client.probateService(elsewhere)).rejects.toMatchObject({ errorCode: 1012 });
   await expect(client.authenticate(anna, 'Secret')).rejects.toMatchObject({ errorCode: 1002 });
   await expect(client.authenticate(bert, 'secret')).rejects.toMatchObject({ errorCode: 1011 });
   await expect(client.getConfiguration(anna, roads)).rejects.toMatchObject({ errorCode: 1011 });
-  local.entries.delete('configuration');
+  secure.entries.clear();
   await expect(client.getConfiguration(anna, trees)).rejects.toMatchObject({ errorCode: 1013 });
 });
 
@@ -109,12 +114,7 @@ test('the copy goes with a sign-out and with another address, and stays without 
   await client.probateService(anna);
   isOnline = false;
   await client.signOut(anna);
-  expect([...local.entries.keys()].sort()).toEqual([
-    'configuration',
-    'configurationMetadata',
-    'serviceUri',
-    'username',
-  ]);
+  expect([...local.entries.keys()].sort()).toEqual(['configuration', 'serviceUri', 'username']);
   isOnline = true;
   await client.signOut(anna);
   expect([[...local.entries.keys()], secure.entries.size]).toEqual([['serviceUri'], 0]);
@@ -122,6 +122,62 @@ test('the copy goes with a sign-out and with another address, and stays without 
   await useOnline();
   await client.probateService(new SimpleUserInfoModel('anna', address.toUpperCase()));
   expect([[...local.entries], secure.entries.size]).toEqual([[['serviceUri', address.toUpperCase()]], 0]);
+});
+
+/** The names and documents that a start without a network offers. */
+async function offeredOffline(user: SimpleUserInfoModel) {
+  store.setConfigurationUrl(user.getServiceUri()!);
+  store.setUserInfoModel(user);
+  isOnline = false;
+  const tab = openTab();
+  await tab.probateService(user);
+  const entries = await tab.getConfigurationMetadata(user);
+  return Promise.all(
+    entries.map(async (entry) => [entry.getName(), await tab.getConfiguration(user, entry)]),
+  );
+}
+
+test('a document that the storage refuses leaves the former one under its own name', async () => {
+  await useOnline();
+  answers.configuration = { appName: 'Roads', noise: [...crypto.getRandomValues(new Uint32Array(500))] };
+  const { setItem } = local.storage;
+  local.storage.setItem = (key, value) =>
+    value.length > 1000 ? Promise.reject(new Error('Full')) : setItem(key, value);
+  await expect(client.getConfiguration(anna, roads)).rejects.toThrow('Full');
+  expect(await offeredOffline(anna)).toEqual([['Trees', document]]);
+});
+
+test.each([
+  ['this tab', () => client],
+  ['another tab', () => openTab()],
+])("a late answer to an earlier check in %s leaves a newer service's copy", async (_where, getTab) => {
+  const late = createDeferred<unknown>();
+  const sound = answers.validate;
+  answers.validate = late.promise;
+  const checked = getTab().probateService(anna.withServiceUri(`${address}/former`));
+  await nextTask();
+  answers.validate = sound;
+  await useOnline();
+  late.resolve(sound);
+  await checked;
+  expect(await offeredOffline(anna)).toEqual([['Trees', document]]);
+});
+
+test('with two accounts in two tabs, the copy is wholly of the one that signed in last', async () => {
+  await useOnline();
+  const bertsTab = openTab();
+  await bertsTab.authenticate(bert, 'his own');
+  expect(await client.getConfiguration(anna, trees)).toEqual(document);
+  expect(await offeredOffline(bert)).toEqual([]);
+
+  isOnline = true;
+  answers.configuration = { appName: 'for Bert' };
+  await bertsTab.getConfiguration(bert, roads);
+  answers.configuration = document;
+  await client.getConfiguration(anna, trees);
+  await client.signOut(anna);
+  expect(await offeredOffline(bert)).toEqual([['Roads', { appName: 'for Bert' }]]);
+  expect(await offeredOffline(anna)).toEqual([]);
 });
 
 test('a service that answers nothing is none; one without a version gets a warning', async () => {
@@ -133,7 +189,7 @@ test('a service that answers nothing is none; one without a version gets a warni
   expect(showAlert).toHaveBeenCalledExactlyOnceWith(
     'Backend version is not compatible with current application. Please update backend',
     'Warning',
-    undefined,
+    expect.any(String),
     'warning',
   );
 });

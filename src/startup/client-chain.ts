@@ -68,7 +68,7 @@ export function createConfigurationServiceClient({
         dialogController.showAlert(
           translate('Backend version is not compatible with current application. Please update backend'),
           translate('Warning'),
-          undefined,
+          'backend-version-warning',
           'warning',
         );
       }

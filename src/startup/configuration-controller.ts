@@ -1,5 +1,4 @@
 import type { DeviceNavigator, SplashScreen } from '../device/bridge';
-import type { PlainObject } from '../kernel/checks';
 import type { ActiveModelHandleLike, Translator } from '../kernel/contracts';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
@@ -17,6 +16,7 @@ import type { ChangeConfigurationViewModel } from './connection-screens';
 import type { ConfigurationServiceClientErrorCodeTranslator } from './error-codes';
 import type { EulaAcceptator } from './eula';
 import type { EulaViewModel } from './eula-screen';
+import type { Initializer } from './initializer';
 import type { SignInAttempt, SignInScreenViewModel } from './sign-in-screen';
 import type { SignOutController } from './sign-out';
 import type { StartScreenViewModel } from './start-screen';
@@ -28,6 +28,7 @@ export interface ConfigurationControllerInputs {
   readonly demoPassword: string;
   readonly navigator: Pick<DeviceNavigator, 'app'>;
   readonly configurationServiceClient: ConfigurationService;
+  readonly networkConnectionStatusProvider: { isOnline(): boolean };
   readonly userInfoModelHandle: ActiveModelHandleLike<SimpleUserInfoModel>;
   readonly configurationListEntriesModelHandle: ActiveModelHandleLike<readonly ConfigurationListEntryModel[]>;
   readonly configurationListEntryModelHandle: ActiveModelHandleLike<ConfigurationListEntryModel>;
@@ -39,7 +40,7 @@ export interface ConfigurationControllerInputs {
   readonly connectionErrorViewModel: SimpleViewModel;
   readonly changeConfigurationViewModel: ChangeConfigurationViewModel;
   readonly eulaAcceptor: EulaAcceptator;
-  readonly configurationInitializer: { initialize(document: PlainObject): Promise<unknown> };
+  readonly configurationInitializer: Pick<Initializer<unknown>, 'initialize' | 'isMapRunning'>;
   readonly i18n: Translator;
   readonly configurationStore: ConfigurationStore;
   readonly splashScreenController: Pick<SplashScreen, 'hide'>;
@@ -97,11 +98,7 @@ export class ConfigurationController {
       configurationListViewModel.hide();
       return signedOut;
     });
-    lifetime.on(changeConfigurationViewModel, 'back', async () => {
-      const user = await inputs.userInfoModelHandle.getModel();
-      this.showStartScreen(user?.getServiceUri());
-      changeConfigurationViewModel.hide();
-    });
+    lifetime.on(changeConfigurationViewModel, 'back', this.leaveConnectionError);
     lifetime.on(eulaViewModel, 'on-eula-accepted', () => this.underMask(this.acceptEula));
     lifetime.on(eulaViewModel, 'on-eula-rejected', () => navigator.app?.exitApp());
   }
@@ -112,6 +109,9 @@ export class ConfigurationController {
     try {
       if (eulaAcceptor.isEulaAccepted()) await this.underMask(this.goOn);
       else eulaViewModel.show();
+    } catch (failure) {
+      logFailure(failure);
+      eulaViewModel.showError();
     } finally {
       splashScreenController.hide();
     }
@@ -120,26 +120,58 @@ export class ConfigurationController {
   /** Offers the signed-in user's configurations again, over the map. */
   readonly changeConfiguration = (): Promise<void> =>
     this.underMask(async () => {
-      const { changeConfigurationViewModel, userInfoModelHandle, isServerConfigurationSkipped } = this.inputs;
+      const { changeConfigurationViewModel, userInfoModelHandle } = this.inputs;
+      // The offline copy holds no other map, and loading this one anew would lose what the user has on it.
+      if (!this.inputs.networkConnectionStatusProvider.isOnline()) return this.showConnectionError();
       changeConfigurationViewModel.show();
       try {
         const user = await userInfoModelHandle.getModel();
         await this.list(user!, changeConfigurationViewModel);
       } catch (failure) {
         logFailure(failure);
-        changeConfigurationViewModel.showError(!isServerConfigurationSkipped);
+        this.showConnectionError();
       }
     });
 
+  private get hasStartScreen(): boolean {
+    return !this.inputs.isServerConfigurationSkipped && !this.inputs.isLoginSkipped;
+  }
+
+  private showConnectionError(): void {
+    const { changeConfigurationViewModel, configurationInitializer } = this.inputs;
+    changeConfigurationViewModel.show();
+    changeConfigurationViewModel.showError(this.hasStartScreen && configurationInitializer.isMapRunning());
+  }
+
+  /** Without a start screen the way back leads to the map or, where none runs, to the last list. */
+  private readonly leaveConnectionError = async (): Promise<void> => {
+    const { userInfoModelHandle, configurationInitializer, changeConfigurationViewModel } = this.inputs;
+    const { configurationListViewModel, configurationListEntriesModelHandle } = this.inputs;
+    if (this.hasStartScreen) this.showStartScreen((await userInfoModelHandle.getModel())?.getServiceUri());
+    else if (!configurationInitializer.isMapRunning()) {
+      configurationListViewModel.show((await configurationListEntriesModelHandle.getModel()) ?? []);
+    }
+    changeConfigurationViewModel.hide();
+  };
+
   private readonly acceptEula = async (): Promise<void> => {
     const { eulaAcceptor, eulaViewModel } = this.inputs;
-    eulaAcceptor.acceptEula();
+    try {
+      eulaAcceptor.acceptEula();
+    } catch (error) {
+      logger.error('The acceptance cannot be stored, so the next start asks again', error);
+    }
     await this.goOn();
     eulaViewModel.hide();
   };
 
   private readonly goOn = (): Promise<void> =>
-    this.inputs.isLoginSkipped ? this.loadDemo() : this.showFirstScreen();
+    this.inputs.isLoginSkipped
+      ? this.loadDemo()
+      : this.showFirstScreen().catch((failure) => {
+          this.inputs.startScreenViewModel.show();
+          this.showFailure(failure, 'startscreen', this.inputs.startScreenViewModel);
+        });
 
   private async showFirstScreen(): Promise<void> {
     const { configurationStore, configurationServiceClient, demoUserInfoModel, lifetime } = this.inputs;
@@ -219,7 +251,12 @@ export class ConfigurationController {
       const user = await userInfoModelHandle.getModel();
       await this.load(entry, user!, configurationListViewModel);
     } catch (failure) {
-      this.showFailure(failure, 'configurationlist', configurationListViewModel);
+      if (!this.inputs.isLoginSkipped)
+        return this.showFailure(failure, 'configurationlist', configurationListViewModel);
+      // The same words as for every failure without a sign-in, but with a way back: there are other maps.
+      logFailure(failure);
+      configurationListViewModel.hide();
+      this.showConnectionError();
     }
   }
 
@@ -261,10 +298,9 @@ export class ConfigurationController {
     user: SimpleUserInfoModel,
     screenInFront: Hideable,
   ): Promise<void> {
-    const [document] = await Promise.all([
-      this.inputs.configurationServiceClient.getConfiguration(user, entry),
-      this.inputs.configurationListEntryModelHandle.loadModel(entry),
-    ]);
+    const document = await this.inputs.configurationServiceClient.getConfiguration(user, entry);
+    // Only now: after a failed download the map that still runs keeps its name.
+    await this.inputs.configurationListEntryModelHandle.loadModel(entry);
     await this.inputs.configurationInitializer.initialize(document);
     screenInFront.hide();
   }

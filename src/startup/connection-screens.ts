@@ -17,20 +17,23 @@ export const createConnectionErrorViewModel = (): SimpleViewModel =>
 export const changeConfigurationTemplate = `
 ${logoTemplate}
 <div class="connection-error" role="alert" data-bind="visible: errorOccurs">${connectionErrorText}</div>
-<button type="button" class="way-back" data-bind="visible: isBackButtonVisible, click: goBack">
+<button type="button" class="primary-button" data-bind="visible: isMapButtonVisible, click: hide,
+  i18nControlsText: ['Bootstrap.Mobile.Common', 'Back to the map']"></button>
+<button type="button" class="way-back" data-bind="visible: errorOccurs, click: goBack">
   <span class="icon-arrow-back"></span>
   <span data-bind="i18nControlsText: ['Bootstrap.Mobile.Common', 'Back']"></span>
 </button>`;
 
 /** Lies over the map while another configuration is asked for. */
 export class ChangeConfigurationViewModel extends CoveringViewModel<{ back: undefined }> {
-  readonly isBackButtonVisible = observableWithDefault(false);
+  readonly isMapButtonVisible = observableWithDefault(false);
 
   readonly show = (): void => this.reveal();
 
-  readonly showError = (isBackButtonVisible: boolean): void => {
+  /** Where "Back" leads away from a map that still runs, the map has a button of its own. */
+  readonly showError = (isMapButtonVisible: boolean): void => {
     this.errorOccurs(true);
-    this.isBackButtonVisible(isBackButtonVisible);
+    this.isMapButtonVisible(isMapButtonVisible);
   };
 
   readonly goBack = (): void => void this.announce('back', undefined);

@@ -1,5 +1,5 @@
 import './eula-screen.css';
-import { checkIfIsObjectWithMethods, InvalidArgument } from '../kernel/checks';
+import { checkIfIsObjectWithMethods } from '../kernel/checks';
 import type { Translator } from '../kernel/contracts';
 import { observableWithDefault } from '../view/kit';
 import { WebgisBindingPlugin } from '../view/templates';
@@ -7,7 +7,8 @@ import type { EulaProvider } from './eula';
 
 export const eulaTemplate = `
 <div id="vantorelLogo" class="vantorel-logo"></div>
-<div id="eulaText" class="eula-text" tabindex="0" data-bind="html: eulaText"></div>
+<p class="error-message" role="alert" data-bind="visible: errorOccurs, text: errorMessage"></p>
+<div id="eulaText" class="eula-text" tabindex="0" data-bind="html: eulaText, hidden: errorOccurs"></div>
 <div id="footer" class="eula-footer">
   <div class="eula-choice" data-bind="visible: isRejectButtonVisible">
     <button type="button" class="icon-button" data-bind="click: rejectEula, attr: { 'aria-label': rejectButtonText }">
@@ -15,7 +16,7 @@ export const eulaTemplate = `
     </button>
     <span aria-hidden="true" data-bind="text: rejectButtonText"></span>
   </div>
-  <div class="eula-choice accept">
+  <div class="eula-choice accept" data-bind="hidden: errorOccurs">
     <span aria-hidden="true" data-bind="text: acceptButtonText"></span>
     <button type="button" class="icon-button primary-button" data-bind="click: acceptEula, attr: { 'aria-label': acceptButtonText }">
       <span class="icon-accept"></span>
@@ -31,6 +32,8 @@ interface EulaEvents {
 /** The screen that shows the agreement and tells what the user decides. */
 export class EulaViewModel extends WebgisBindingPlugin<EulaEvents> {
   readonly isVisible = observableWithDefault(false);
+  readonly errorOccurs = observableWithDefault(false);
+  readonly errorMessage: string;
   readonly eulaText: string;
   readonly acceptButtonText: string;
   readonly rejectButtonText: string;
@@ -42,8 +45,13 @@ export class EulaViewModel extends WebgisBindingPlugin<EulaEvents> {
     checkIfIsObjectWithMethods('eulaProvider', eulaProvider, ['getEula']);
     super();
     const { text } = eulaProvider.getEula();
-    if (typeof text !== 'string') throw new InvalidArgument('eula text must be a string');
-    this.eulaText = text;
+    // For a text that is missing, the translator answers its key.
+    this.eulaText = typeof text === 'string' && text !== 'text' ? text : '';
+    this.errorOccurs(this.eulaText === '');
+    this.errorMessage = i18n.getTranslation(
+      'Bootstrap.Mobile.Common',
+      'The end-user agreement cannot be read. Please start the application again or contact your administrator.',
+    );
     this.acceptButtonText = i18n.getTranslation('Bootstrap.Mobile.Common', 'Accept');
     this.rejectButtonText = i18n.getTranslation('Bootstrap.Mobile.Common', 'Reject');
     this.isRejectButtonVisible = platformProvider.getPlatform() === 'android';
@@ -51,6 +59,13 @@ export class EulaViewModel extends WebgisBindingPlugin<EulaEvents> {
 
   readonly show = (): void => this.isVisible(true);
   readonly hide = (): void => this.isVisible(false);
+
+  /** Nobody can accept what cannot be read. */
+  readonly showError = (): void => {
+    this.errorOccurs(true);
+    this.show();
+  };
+
   readonly acceptEula = (): void => void this.announce('on-eula-accepted', undefined);
   readonly rejectEula = (): void => void this.announce('on-eula-rejected', undefined);
 

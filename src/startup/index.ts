@@ -61,7 +61,7 @@ export type { SimpleUserInfoModel } from './user-info';
 export interface StartParts extends Shell {
   /** The deployment's own settings, which hold records for every map, too. */
   readonly developmentConfiguration: PlainObject;
-  /** Reads and writes JSON, fails after 30 seconds or from status 400, and answers whole responses. */
+  /** Reads and writes JSON, fails after 30 seconds of silence or from status 400, and answers whole responses. */
   readonly jsonRestClient: HttpClient<HttpResponse>;
   /** The same client for bodies of any kind. */
   readonly simpleRestClient: HttpClient<HttpResponse>;
@@ -167,6 +167,7 @@ export async function createStartUp<Api>({
     i18nControlsTranslator,
   });
   const signOutController = createSignOutController({
+    lifetime,
     userInfoModelHandle,
     configurationStore,
     startScreenViewModel,
@@ -212,6 +213,7 @@ export async function createStartUp<Api>({
     demoPassword: userConfiguration.password,
     navigator: platform.navigator,
     configurationServiceClient,
+    networkConnectionStatusProvider,
     userInfoModelHandle,
     configurationListEntriesModelHandle,
     configurationListEntryModelHandle,

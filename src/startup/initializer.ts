@@ -1,6 +1,6 @@
 import type { PlainObject } from '../kernel/checks';
 import type { Lifetime } from '../kernel/lifetime';
-import { getLogger } from '../kernel/logging';
+import { getLogger, logFailure } from '../kernel/logging';
 import { validateConfiguration } from '../model/schema';
 import type { DomElementsRestorer } from './dom-elements-restorer';
 import { logStep } from './steps';
@@ -26,14 +26,19 @@ export interface InitializerInputs<Api> {
 
 const logger = getLogger('Initializer');
 
+/** Milliseconds that a finished map waits for the callbacks of customization scripts. */
+const scriptPatience = 30_000;
+
 /** Turns a configuration document into the running map application, in place of the one before. */
 export class Initializer<Api> {
   private current: { readonly lifetime: Lifetime; readonly context?: ApplicationContext<Api> } | undefined;
 
   constructor(private readonly inputs: InitializerInputs<Api>) {}
 
+  /** Whether there is a map to go back to. A load that fails leaves none: the former one has made room for it. */
+  readonly isMapRunning = (): boolean => this.current?.lifetime.hasEnded === false;
+
   readonly initialize = async (document: PlainObject): Promise<void> => {
-    const { domElementsRestorer, loadApplication, startCustomization } = this.inputs;
     const faults = validateConfiguration(document);
     if (faults.length > 0) {
       // The load goes on: many documents in use have small faults that harm nothing.
@@ -43,8 +48,18 @@ export class Initializer<Api> {
       );
     }
     await logStep(logger, 'Ending the former map application', this.endCurrent);
-    domElementsRestorer.restore();
+    this.inputs.domElementsRestorer.restore();
     const lifetime = this.inputs.lifetime.child();
+    try {
+      await this.open(document, lifetime);
+    } catch (error) {
+      lifetime.end();
+      throw error;
+    }
+  };
+
+  private async open(document: PlainObject, lifetime: Lifetime): Promise<void> {
+    const { loadApplication, startCustomization } = this.inputs;
     this.current = { lifetime };
     const context = await logStep(logger, 'Building the map application', () =>
       loadApplication(document, lifetime),
@@ -55,9 +70,9 @@ export class Initializer<Api> {
       return context.webgisApplication.getReadyPromise();
     });
     await logStep(logger, 'Running the customization scripts', () =>
-      Promise.all(startCustomization(context.jzt.version)),
+      waitForScripts(startCustomization(context.jzt.version), lifetime),
     );
-  };
+  }
 
   /** Its databases must be closed before the next one opens them. */
   private readonly endCurrent = async (): Promise<void> => {
@@ -66,4 +81,17 @@ export class Initializer<Api> {
     current?.lifetime.end();
     await current?.context?.offline?.dbManager?.closeAllDatabases();
   };
+}
+
+/** A callback that fails in time fails the load. One that takes too long goes on beside the user. */
+function waitForScripts(callbacks: readonly Promise<unknown>[], lifetime: Lifetime): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    const answered = Promise.all(callbacks);
+    const stopWaiting = lifetime.timeout(() => {
+      logger.warn(`A customization script has not answered within ${scriptPatience} ms`);
+      answered.catch(logFailure(logger, 'A customization script'));
+      resolve(undefined);
+    }, scriptPatience);
+    answered.then(resolve, reject).then(stopWaiting);
+  });
 }

@@ -25,12 +25,15 @@ export interface CopyStorages {
 const serviceUriKey = 'serviceUri';
 const usernameKey = 'username';
 const configurationKey = 'configuration';
-const metadataKey = 'configurationMetadata';
 const passwordKey = 'password';
 
-interface ListEntryRecord {
+/** The document with its list entry and its account. One item of the storage, so that it is written whole or not at all. */
+interface KeptConfiguration {
+  readonly serviceUri: string | undefined;
+  readonly username: string | undefined;
   readonly id: string;
   readonly name: string;
+  readonly cipherText: string;
 }
 
 const missing = (item: string): ConfigurationServiceError =>
@@ -41,13 +44,19 @@ const missing = (item: string): ConfigurationServiceError =>
 
 /** Asks the service and keeps what a start without a network needs: address, password hash and last document. */
 export class StorageBasedConfigurationServiceClientWrapper implements ConfigurationService {
+  /** Counts the checks and sign-ins: only the latest may decide whose the copy is. */
+  private lastClaim = 0;
+  /** Of this page's sign-in. The stored one may be that of another tab. */
+  private ownHash: string | undefined;
+
   constructor(
     private readonly configurationServiceClient: ConfigurationService,
     private readonly storages: CopyStorages,
   ) {}
 
-  /** The copy belongs to one service, so another address clears it. */
   readonly probateService = async (userInfoModel: SimpleUserInfoModel): Promise<unknown> => {
+    const claim = ++this.lastClaim;
+    const ownerBefore = await this.getServiceUri();
     const answer = await this.configurationServiceClient.probateService(userInfoModel);
     if (!answer) {
       throw new ConfigurationServiceError(
@@ -55,13 +64,8 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
         'IllegalState: Server communication error',
       );
     }
-    const { asyncStorage } = this.storages;
-    const serviceUri = userInfoModel.getServiceUri()!;
-    if ((await asyncStorage.getItem(serviceUriKey)) !== serviceUri) {
-      await asyncStorage.removeItem(serviceUriKey);
-      await this.forgetUser();
-      await asyncStorage.setItem(serviceUriKey, serviceUri);
-    }
+    const isLate = (await this.getServiceUri()) !== ownerBefore || claim !== this.lastClaim;
+    if (!isLate) await this.turnTo(userInfoModel.getServiceUri()!);
     return answer;
   };
 
@@ -72,10 +76,11 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
       this.configurationServiceClient.authenticate(userInfoModel, password),
       hashPassword(password, username),
     ]);
-    await Promise.all([
-      this.storages.asyncStorage.setItem(usernameKey, username),
-      this.storages.secureStorage.setItem(passwordKey, hash),
-    ]);
+    this.lastClaim++;
+    await this.turnTo(userInfoModel.getServiceUri()!);
+    await this.storages.secureStorage.setItem(passwordKey, hash);
+    await this.storages.asyncStorage.setItem(usernameKey, username);
+    this.ownHash = hash;
     return token;
   };
 
@@ -93,27 +98,48 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
       configurationListEntry,
     );
     const { asyncStorage, secureStorage } = this.storages;
-    const hash = await secureStorage.getItem(passwordKey);
-    if (!hash) throw missing(passwordKey);
-    const metadata: ListEntryRecord[] = [
-      { id: configurationListEntry.getId(), name: configurationListEntry.getName() },
-    ];
-    const cipherText = await encryptText(JSON.stringify(configuration), hash);
-    await Promise.all([
-      asyncStorage.setItem(configurationKey, cipherText),
-      asyncStorage.setItem(metadataKey, JSON.stringify(metadata)),
-    ]);
+    const hash = this.ownHash;
+    if (!hash) {
+      if (!(await secureStorage.getItem(passwordKey))) throw missing(passwordKey);
+      return configuration;
+    }
+    const kept: KeptConfiguration = {
+      serviceUri: userInfoModel.getServiceUri(),
+      username: userInfoModel.getUsername(),
+      id: configurationListEntry.getId(),
+      name: configurationListEntry.getName(),
+      cipherText: await encryptText(JSON.stringify(configuration), hash),
+    };
+    // The copy is for who signed in last on the device.
+    const isOwn =
+      (await secureStorage.getItem(passwordKey)) === hash && (await this.getServiceUri()) === kept.serviceUri;
+    if (isOwn) await asyncStorage.setItem(configurationKey, JSON.stringify(kept));
     return configuration;
   };
 
+  /** The copy of an account that has signed in since, in another tab, stays. */
   readonly signOut = async (userInfoModel: SimpleUserInfoModel): Promise<unknown> => {
-    await this.forgetUser();
+    this.ownHash = undefined;
+    const owner = await this.storages.asyncStorage.getItem(usernameKey);
+    const isAnothers = owner !== undefined && owner !== userInfoModel?.getUsername();
+    if (!isAnothers) await this.forgetUser();
     return this.configurationServiceClient.signOut(userInfoModel);
   };
 
+  private readonly getServiceUri = () => this.storages.asyncStorage.getItem(serviceUriKey);
+
+  /** The copy belongs to one service, so another address clears it. */
+  private async turnTo(serviceUri: string): Promise<void> {
+    const { asyncStorage } = this.storages;
+    if ((await this.getServiceUri()) === serviceUri) return;
+    await asyncStorage.removeItem(serviceUriKey);
+    await this.forgetUser();
+    await asyncStorage.setItem(serviceUriKey, serviceUri);
+  }
+
   private async forgetUser(): Promise<void> {
     const { asyncStorage, secureStorage } = this.storages;
-    const keys = [usernameKey, metadataKey, configurationKey];
+    const keys = [usernameKey, configurationKey];
     await Promise.all(keys.map((key) => asyncStorage.removeItem(key)));
     await secureStorage.removeItem(passwordKey);
   }
@@ -152,7 +178,8 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
     userInfoModel: SimpleUserInfoModel,
   ): Promise<ConfigurationListEntryModel[]> => {
     this.requireRememberedUser(userInfoModel);
-    return (await this.readMetadata()).map(({ id, name }) => new ConfigurationListEntryModel(id, name));
+    const kept = await this.readKept(userInfoModel);
+    return kept ? [new ConfigurationListEntryModel(kept.id, kept.name)] : [];
   };
 
   readonly getConfiguration = async (
@@ -160,15 +187,13 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
     configurationListEntry: ConfigurationListEntryModel,
   ): Promise<PlainObject> => {
     this.requireRememberedUser(userInfoModel);
-    const isKept = (await this.readMetadata()).some(
-      ({ id, name }) => id === configurationListEntry.getId() && name === configurationListEntry.getName(),
-    );
-    if (!isKept) throw notForUser();
-    const cipherText = await this.storages.asyncStorage.getItem(configurationKey);
-    if (!cipherText) throw missing(configurationKey);
+    const kept = await this.readKept(userInfoModel);
+    if (kept?.id !== configurationListEntry.getId() || kept.name !== configurationListEntry.getName()) {
+      throw notForUser();
+    }
     const hash = await this.storages.secureStorage.getItem(passwordKey);
     if (!hash) throw missing(passwordKey);
-    return JSON.parse(await this.decrypt(cipherText, hash));
+    return JSON.parse(await this.decrypt(kept.cipherText, hash));
   };
 
   /** Changes nothing, so that the user can sign in again without a network. */
@@ -181,11 +206,22 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
     return username;
   }
 
-  private async readMetadata(): Promise<ListEntryRecord[]> {
-    return JSON.parse((await this.storages.asyncStorage.getItem(metadataKey)) ?? '[]');
+  /** What was kept for another account, or cannot be read, is nothing. */
+  private async readKept(user: SimpleUserInfoModel): Promise<KeptConfiguration | undefined> {
+    const text = await this.storages.asyncStorage.getItem(configurationKey);
+    if (!text) return undefined;
+    try {
+      const kept: KeptConfiguration = JSON.parse(text);
+      return kept.serviceUri === user.getServiceUri() && kept.username === user.getUsername()
+        ? kept
+        : undefined;
+    } catch (error) {
+      this.logger.debug('The stored configuration cannot be read', error);
+      return undefined;
+    }
   }
 
-  /** The document is another user's when somebody signed in after its download and loaded nothing. */
+  /** The hash is another one when somebody signed in after the download and loaded nothing. */
   private async decrypt(cipherText: string, hash: string): Promise<string> {
     try {
       return await decryptText(cipherText, hash);

@@ -10,13 +10,13 @@ ${errorLineTemplate('sign-in-error')}
 <form novalidate data-bind="submit: authenticate">
   <div class="labelled-field" data-bind="css: { 'has-error': errorOccurs }">
     <input id="sign-in-username" type="text" name="username" enterkeyhint="next"
-      autocapitalize="none" autocomplete="username" autocorrect="off" spellcheck="false" aria-describedby="sign-in-error"
+      autocapitalize="none" autocomplete="off" autocorrect="off" spellcheck="false" aria-describedby="sign-in-error"
       data-bind="textInput: username, hasFocus: hasFocusUsername, attr: { placeholder: inputLoginText, 'aria-invalid': errorOccurs() }" />
     <label for="sign-in-username" data-bind="text: inputLoginText"></label>
   </div>
   <div class="labelled-field" data-bind="css: { 'has-error': errorOccurs }">
     <input id="sign-in-password" type="password" name="password" enterkeyhint="go"
-      autocapitalize="none" autocomplete="current-password" autocorrect="off" spellcheck="false" aria-describedby="sign-in-error"
+      autocapitalize="none" autocomplete="off" autocorrect="off" spellcheck="false" aria-describedby="sign-in-error"
       data-bind="textInput: password, hasFocus: hasFocusPassword, attr: { placeholder: inputPasswordText, 'aria-invalid': errorOccurs() }" />
     <label for="sign-in-password" data-bind="text: inputPasswordText"></label>
   </div>

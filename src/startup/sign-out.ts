@@ -1,4 +1,6 @@
-import type { ActiveModelHandleLike, Translator } from '../kernel/contracts';
+import type { Translator } from '../kernel/contracts';
+import type { ActiveModelHandle } from '../kernel/handles';
+import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
 import type { DialogController } from '../view/dialogs';
 import type { ConfigurationService } from './configuration-service';
@@ -8,12 +10,13 @@ import type { StartScreenViewModel } from './start-screen';
 import type { SimpleUserInfoModel } from './user-info';
 
 export interface SignOutInputs {
-  readonly userInfoModelHandle: ActiveModelHandleLike<SimpleUserInfoModel>;
+  readonly lifetime: Lifetime;
+  readonly userInfoModelHandle: ActiveModelHandle<SimpleUserInfoModel>;
   readonly configurationStore: ConfigurationStore;
   readonly startScreenViewModel: Pick<StartScreenViewModel, 'show'>;
   readonly signInScreenViewModel: Pick<SignInScreenViewModel, 'setUserInfoModel' | 'setRememberMe' | 'show'>;
   readonly configurationServiceClient: Pick<ConfigurationService, 'signOut'>;
-  readonly dialogController: Pick<DialogController, 'showAlert' | 'hideAllAlerts'>;
+  readonly dialogController: Pick<DialogController, 'showAlert' | 'hideAlertById' | 'hideAllAlerts'>;
   readonly i18nControlsTranslator: Translator;
 }
 
@@ -22,9 +25,11 @@ export interface SignOutController {
 }
 
 const logger = getLogger('signOutController');
+const alertId = 'sign-out-error';
 
 /** Leaves the map for the sign-in screen. The user is signed out on the device even when the service cannot be told. */
 export function createSignOutController({
+  lifetime,
   userInfoModelHandle,
   configurationStore,
   startScreenViewModel,
@@ -34,9 +39,16 @@ export function createSignOutController({
   i18nControlsTranslator,
 }: SignOutInputs): SignOutController {
   const translate = (key: string) => i18nControlsTranslator.getTranslation('Bootstrap.Mobile.Common', key);
+  // What became of a sign-out is of no concern to whoever has signed in since.
+  let signIns = 0;
+  lifetime.on(userInfoModelHandle, 'model-changed', () => {
+    signIns++;
+    dialogController.hideAlertById(alertId);
+  });
   return {
     signOut: async () => {
       const user = await userInfoModelHandle.getModel();
+      const signInsBefore = signIns;
       // A demo keeps no address, and its user stays.
       if (configurationStore.getConfigurationUrl() === undefined) {
         startScreenViewModel.show();
@@ -52,8 +64,9 @@ export function createSignOutController({
         await configurationServiceClient.signOut(user!);
       } catch (error) {
         logger.debug('Signing out failed', error);
+        if (signIns !== signInsBefore) return;
         const message = translate('An error occurred while signing out');
-        dialogController.showAlert(message, translate('Error'), undefined, 'danger');
+        dialogController.showAlert(message, translate('Error'), alertId, 'danger');
       }
     },
   };

@@ -68,8 +68,9 @@ export class StartScreenViewModel extends StartUpScreenViewModel<StartScreenEven
   };
 }
 
-/** The service's paths begin with "/", so one at the end goes; "http://" stands for a scheme that is left out. */
+/** The service's paths begin with "/", so one at the end goes. A secure page can reach secure services only. */
 function toServiceUri(typed: string): string {
   const address = typed.replace(/\/$/, '');
-  return /^https?:\/\//i.test(address) ? address : `http://${address}`;
+  const scheme = location.protocol === 'https:' ? 'https' : 'http';
+  return /^https?:\/\//i.test(address) ? address : `${scheme}://${address}`;
 }

@@ -60,6 +60,12 @@ export class WebGISApplication {
     await this.getInitPromise();
     const workspace = await this.modelManager.getModelByAlias('workspace', 'startingWorkspaceId');
     await this.activeWorkspaceHandle.setWorkspace(workspace);
+    const { main: camera } = await workspace.getActiveCameraPositions();
+    if (!(await camera?.getDisplayCRS())) {
+      throw new Error(
+        'There is no map to show: the workspace needs an active camera position with a displayCRS',
+      );
+    }
     logger.info('WebGIS framework initialized');
     return this;
   }

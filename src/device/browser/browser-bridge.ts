@@ -57,7 +57,11 @@ async function askForLastingStorage(): Promise<void> {
 
 function keptDeviceId(): string {
   const id = localStorage.getItem('deviceBridge.uuid') ?? IdGen();
-  localStorage.setItem('deviceBridge.uuid', id);
+  try {
+    localStorage.setItem('deviceBridge.uuid', id);
+  } catch (error) {
+    logger.error("The device's id cannot be kept", error);
+  }
   return id;
 }
 
