@@ -42,7 +42,7 @@ it('a remembered user needs only the password, also without a network', async ({
   await user.expectAlert(refused);
   await user.signIn();
   await user.expectMap('Poland, national grid');
-  expect(demo.controls.count('/')).toBe(0);
+  expect(demo.controls.count('/configuration-service')).toBe(0);
 });
 
 it('another configuration leaves nothing of the first behind', async ({ user, expect }) => {

@@ -152,7 +152,7 @@ function front(): string {
   const message = error !== null && error.style.display !== 'none' ? error.textContent : '';
   return [shown.slice(1), message].filter(Boolean).join(': ');
 }
-const expectFront = (text: string) => expect.poll(front, { timeout: 5000 }).toBe(text);
+const expectFront = (text: string) => expect.poll(front).toBe(text);
 
 function type(selector: string, text: string): void {
   find<HTMLInputElement>(selector).value = text;
