@@ -1,4 +1,6 @@
 import { createAttributions } from '../controls/attributions';
+import { createLegend } from '../controls/legend';
+import { createSettings } from '../controls/settings';
 import { createSideBar } from '../controls/side-bar';
 import type { Control, ControlInputs } from '../interaction/control';
 import { createFeatureInfo } from '../interaction/feature-info';
@@ -17,7 +19,7 @@ export async function createControls(
   createBackButtonExit(inputs);
   const readFeaturePanel = await createFeaturePanel(inputs);
   const featureInfo = createFeatureInfo(inputs, readFeaturePanel);
-  const controls: Control[] = [readFeaturePanel, featureInfo];
+  const controls: Control[] = [readFeaturePanel, featureInfo, createLegend(inputs), createSettings(inputs)];
   const sideBar = createSideBar({
     sideBarPlugins: [
       ...startSideBarPlugins,

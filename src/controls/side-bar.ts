@@ -7,7 +7,7 @@ import { Lifetime } from '../kernel/lifetime';
 import { type Gesture, type GestureHandler, onGesture } from '../view/gestures';
 import { ko } from '../view/kit';
 import { createMask } from '../view/mask';
-import { pageElement } from '../view/page-element';
+import { coverSiblings, escapeStream, pageElement } from '../view/page-element';
 import type { View } from '../view/plugins';
 import { WebgisBindingPlugin } from '../view/templates';
 
@@ -45,23 +45,16 @@ export class SideBar extends WebgisBindingPlugin {
 
   readonly show = (): void => {
     this.isShown(true);
-    this.setCovered(true);
+    coverSiblings(this.element, true);
     this.element.querySelector<HTMLElement>('.sidebar_outer')?.focus({ preventScroll: true });
   };
 
   readonly hide = (): void => {
     const hadFocus = this.element.contains(document.activeElement);
     this.isShown(false);
-    this.setCovered(false);
+    coverSiblings(this.element, false);
     if (hadFocus) this.opener.focus({ preventScroll: true });
   };
-
-  private setCovered(isCovered: boolean): void {
-    const others = this.element.parentElement?.querySelectorAll<HTMLElement>(
-      ':scope > :not(#sidebar, #sidebarMask, .skipReload)',
-    );
-    for (const other of others ?? []) other.inert = isCovered;
-  }
 }
 
 export interface SideBarInputs {
@@ -90,7 +83,7 @@ export function createSideBar({ sideBarPlugins }: SideBarInputs) {
   const sideBarCloseStream = merge(
     fromEvent(maskElement, 'click'),
     fromEvent(sideBarElement.querySelectorAll('.hideSidebar'), 'click'),
-    fromEvent<KeyboardEvent>(sideBarElement, 'keydown').pipe(filter(({ key }) => key === 'Escape')),
+    escapeStream(sideBarElement),
     fromGesture(maskElement, 'swipeleft'),
     fromGesture(sideBarElement, 'swipeleft'),
     // A screen that opens over the map, as after signing out, takes the focus with it.
