@@ -53,7 +53,8 @@ export function createLegend(inputs: ControlInputs): Control {
   });
 
   const renderer = new BarItemRenderer(lifetime);
-  const slot = (name: Parameters<typeof elementsOf>[0]) => StreamObserver(elementsOf(name), renderer, lifetime);
+  const slot = (name: Parameters<typeof elementsOf>[0]) =>
+    StreamObserver(elementsOf(name), renderer, lifetime);
   const headerBar = new Bar(
     [
       { plugin: Composite([slot('left'), left]), col: { xs: 2 }, custom: 'text-left element-left' },

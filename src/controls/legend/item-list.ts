@@ -1,13 +1,7 @@
 import { getLogger } from '../../kernel/logging';
 import { isLegendGroup, type LegendEntryModelBase, type LegendMember } from '../../model/legends';
 import type { LegendEvents } from '../../workspace';
-import {
-  type LayerState,
-  type LegendCaption,
-  type LegendItem,
-  LegendItemDefault,
-  readLayer,
-} from './items';
+import { type LayerState, type LegendCaption, type LegendItem, LegendItemDefault, readLayer } from './items';
 
 const logger = getLogger('LegendPanel');
 

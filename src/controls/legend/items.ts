@@ -15,7 +15,10 @@ export interface LegendItemInputs {
     'setLegendEntryVisibility' | 'setLegendEntryOpacity' | 'setLegendEntryPosition' | 'removeLegendEntry'
   >;
   readonly nameProvider: NameProvider;
-  readonly legendStatusProvider: Pick<LegendStatusProvider, 'getNoDisplayReason' | 'isLoading'>;
+  readonly legendStatusProvider: Pick<
+    LegendStatusProvider,
+    'getNoDisplayReason' | 'getNoDisplayDetail' | 'isLoading'
+  >;
   readonly legendPictogramProvider: LegendPictogramProvider;
   readonly i18n: Translator;
   readonly lifetime: Lifetime;
@@ -59,7 +62,9 @@ const meanings: Readonly<Record<NoDisplayReason, 'off' | 'outOfReach' | 'fault' 
   'cluster-service-error': 'fault',
   'cluster-not-supported-by-map-adapter': 'fault',
   'cluster-not-available': 'fault',
+  'entry-not-readable': 'fault',
   'display-failed': 'fault',
+  'load-failed': 'fault',
   'will-be-displayed-(should-not-occur-after-refresh-completes)': 'loading',
 };
 
@@ -83,6 +88,8 @@ export class LegendItemDefault {
   /** In percent. */
   readonly opacity = ko.observable(percent);
   readonly isLayerLoading = ko.observable(false);
+  /** What went wrong, often in a service's own words. */
+  readonly detail = ko.observable<string | undefined>();
 
   private readonly reason = ko.observable<NoDisplayReason | undefined>();
   private layer: LayerState;
@@ -116,7 +123,8 @@ export class LegendItemDefault {
 
   readonly isDisplayed = (): boolean => this.meaning() !== 'outOfReach';
   readonly hasFault = (): boolean => this.meaning() === 'fault';
-  readonly isLoading = (): boolean => this.meaning() === 'loading' || this.isLayerLoading();
+  readonly isLoading = (): boolean =>
+    this.layerHiddenMessage() === undefined && (this.meaning() === 'loading' || this.isLayerLoading());
   readonly isVisible = ko.pureComputed(() => this.visible() && this.layerHiddenMessage() === undefined);
 
   /** Why the layer is not on the map. One that is being made counts as shown. */
@@ -135,6 +143,7 @@ export class LegendItemDefault {
     this.lookUp('status', legendStatusProvider.getNoDisplayReason, (reason) =>
       this.setDisplayState(layer.visible, reason ?? undefined),
     );
+    this.lookUp('status', legendStatusProvider.getNoDisplayDetail, this.detail);
     this.lookUp('status', legendStatusProvider.isLoading, this.isLayerLoading);
     if (this.isDescribed) this.lookUpDescription();
   }

@@ -59,6 +59,7 @@ const legendPanelTemplate = `
   <!-- ko foreach: expandedItems -->
   <div class="layer-options" data-bind="${rowState}">
     <div class="layer-row"><span class="layer-description">${description}</span>${layerSwitch}</div>
+    <p class="layer-detail" data-bind="visible: detail, text: detail"></p>
     <label class="layer-opacity">
       <span data-bind="text: $root.opacityLabel"></span>
       <span class="layer-opacity-value" aria-hidden="true" data-bind="text: $root.asPercent(opacity())"></span>
@@ -105,7 +106,10 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
     super();
     const text = (key: string) => inputs.i18n.getTranslation('Bootstrap.LegendPanel', key);
     this.emptyLegendMessage = text('Legend is empty');
-    this.unreadableMessage = text('This layer cannot be read');
+    this.unreadableMessage = inputs.i18n.getTranslation(
+      'Bootstrap.LegendPanel.noDisplayReasons',
+      'entry-not-readable',
+    );
     this.loadingMessage = text('Loading…');
     this.opacityLabel = text('Opacity');
   }
@@ -216,6 +220,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
     lifetime.on(legendStatusProvider, 'legendentriesdisplaychanged', (_event, change) => {
       for (const item of itemsOf(change.legendEntryIds)) {
         item.setDisplayState(change.displayed, change.noDisplayReason);
+        item.detail(change.detail);
       }
     });
     for (const event of ['legendentryloading', 'legendentryload'] as const) {

@@ -55,7 +55,7 @@ export function createLegendPictogramProvider(detectors: PictogramInputs): Legen
 /** Only layers directly below the service's root are looked at. */
 async function findLegendGraphic(source: ServiceLayer, stored: StoredMetadata): Promise<string | undefined> {
   const [service, layerName] = await Promise.all([source.getService(), source.getLayerName()]);
-  const { rootLayer, layers } = await stored.getServiceMetadata(service);
-  const layer = (rootLayer?.layers ?? layers)?.find(({ name }) => name === layerName);
+  const { rootLayer } = await stored.getServiceMetadata(service);
+  const layer = rootLayer?.layers?.find(({ name }) => name === layerName);
   return layer?.style?.legendUrl?.onlineResource;
 }

@@ -16,7 +16,7 @@ const statusEvents = [
 export type LegendStatusEvents = Pick<MapAdapterEvents, (typeof statusEvents)[number]>;
 
 type StatusSource = Listenable<MapAdapterEvents> &
-  Pick<MapAdapter, 'getNoDisplayReason' | 'isLegendEntryLoading'>;
+  Pick<MapAdapter, 'getNoDisplayReason' | 'getNoDisplayDetail' | 'isLegendEntryLoading'>;
 
 /** Passes on what the maps tell of the legend's layers: which are loading, which are shown, and why not. */
 export class LegendStatusProvider extends AnnouncingSource<LegendStatusEvents> {
@@ -40,6 +40,9 @@ export class LegendStatusProvider extends AnnouncingSource<LegendStatusEvents> {
   /** The reason of the first map that has one. */
   readonly getNoDisplayReason = async (entry: LegendEntryModelBase): Promise<NoDisplayReason | null> =>
     (await this.adapters).map((adapter) => adapter.getNoDisplayReason(entry)).find(Boolean) ?? null;
+
+  readonly getNoDisplayDetail = async (entry: LegendEntryModelBase): Promise<string | undefined> =>
+    (await this.adapters).map((adapter) => adapter.getNoDisplayDetail(entry)).find(Boolean);
 
   readonly isLoading = async (entry: LegendEntryModelBase): Promise<boolean> =>
     (await this.adapters).some((adapter) => adapter.isLegendEntryLoading(entry));
