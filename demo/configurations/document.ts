@@ -66,6 +66,14 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
               visible: false,
               style: { image: { format: 'image/png', transparent: true } },
             },
+            {
+              id: 'overlays',
+              name: 'Overlays',
+              entries: [
+                { id: 'borders', name: 'Borders', dataset: 'borders', visible: false },
+                { id: 'names', name: 'Names of places', dataset: 'names', visible: false },
+              ],
+            },
           ],
         },
       ],
@@ -88,6 +96,8 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
       datasets: [
         { id: 'towns', sources: ['towns'] },
         { id: 'base', sources: ['base'] },
+        { id: 'borders', sources: ['borders'] },
+        { id: 'names', sources: ['names'] },
       ],
       featureSourceDescriptions: [
         {
@@ -97,6 +107,8 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           layerName: 'population',
           featureTypeMetadata: { attributesMetadata: townAttributes },
         },
+        { id: 'borders', type: 'wmsLayer', service: 'maps', layerName: 'borders' },
+        { id: 'names', type: 'wmsLayer', service: 'maps', layerName: 'places' },
         hasTiles
           ? { id: 'base', type: 'slippyMapLayer', service: 'tiles' }
           : { id: 'base', type: 'wmsLayer', service: 'maps', layerName: baseMap.name },

@@ -1,0 +1,88 @@
+import type { Page } from 'playwright';
+import { test } from './fixtures';
+
+const pressBackButton = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event('backbutton')));
+const title = (page: Page) => page.locator('#titleBar .element-center').innerText();
+
+test.concurrent('a layer is switched on and faded in the legend', async ({ openMap, expect }) => {
+  const { page, press } = await openMap();
+  const opacityOnMap = () =>
+    page.evaluate(() => {
+      const picture = document.querySelector('#map img[src*="population"]');
+      const faded = picture?.closest('.leaflet-layer') ?? picture;
+      return faded && getComputedStyle(faded).opacity;
+    });
+  await press('Legend');
+  await page.getByRole('heading', { name: 'Overlays' }).waitFor();
+  await page.getByRole('switch', { name: 'Towns by population' }).tap();
+  await expect.poll(opacityOnMap, { timeout: 10_000 }).toBe('1');
+
+  await press('Towns by population');
+  await page.getByRole('slider', { name: 'Opacity' }).fill('40');
+  await expect.poll(opacityOnMap, { timeout: 10_000 }).toBe('0.4');
+  await page.getByRole('switch', { name: 'Towns by population' }).tap();
+  await expect.poll(opacityOnMap, { timeout: 10_000 }).toBe(null);
+  expect(await page.getByRole('slider').isDisabled()).toBe(true);
+});
+
+test.concurrent('back leads from the options to the legend to the map', async ({ openMap, expect }) => {
+  const { page, press } = await openMap();
+  const ways = [() => pressBackButton(page), () => press('Back'), () => page.keyboard.press('Escape')];
+  for (const goBack of ways) {
+    await press('Legend');
+    await page.getByRole('button', { name: 'Borders' }).click();
+    await expect.poll(() => title(page)).toBe('Layers options');
+    expect(await page.getByRole('button', { name: 'Menu' }).count()).toBe(0);
+    await goBack();
+    await expect.poll(() => title(page)).toBe('Layers');
+    await page.getByRole('heading', { name: 'Overlays' }).waitFor();
+    await goBack();
+    await page.getByRole('button', { name: 'Menu' }).waitFor();
+    expect(await page.locator('.legend-sheet, .bar, [role="alert"]').filter({ visible: true }).count()).toBe(
+      0,
+    );
+  }
+  await press('Legend');
+  await page.getByRole('button', { name: 'Borders' }).click();
+  await press('Map');
+  await press('Legend');
+  await page.getByRole('heading', { name: 'Overlays' }).waitFor();
+});
+
+test.concurrent('the legend says what keeps layers from showing', async ({ openMap, expect }) => {
+  const { page, press } = await openMap('World map', {
+    change: ({ legends }) => {
+      legends[0]!.entries = [
+        { id: 'base', name: 'Base', dataset: 'base' },
+        { id: 'near', name: 'Near', dataset: 'borders', heightBounds: { upperBound: 1000 } },
+        { id: 'lost', name: 'Lost', dataset: 'nowhere' },
+      ];
+    },
+  });
+  await press('Legend');
+  await expect
+    .poll(() => page.locator('.layer-status').allTextContents(), { timeout: 10_000 })
+    .toEqual(['Wrongly configured', 'Not shown at this zoom', '']);
+});
+
+test.concurrent('the system of measurement is kept on the device', async ({ openMap, expect }) => {
+  const user = await openMap();
+  const { page } = user;
+  const stored = () => page.evaluate(() => localStorage.getItem('measurementSystemUnit'));
+  const units = page.getByLabel('Measurement system unit');
+  await page.evaluate(() => localStorage.setItem('measurementSystemUnit', 'furlongs'));
+  await user.pressInSideBar('Settings');
+  await expect.poll(stored).toBe('metric');
+  await units.selectOption('US customary');
+  await expect.poll(stored).toBe('US customary');
+  await pressBackButton(page);
+
+  await user.pressInSideBar('Configurations');
+  await user.press('Poland, national grid');
+  await user.expectMap('Poland, national grid');
+  await user.pressInSideBar('Settings');
+  await user.expectScreen('Settings');
+  expect(await units.inputValue()).toBe('US customary');
+  await user.press('Map');
+  await user.press('Legend');
+});
