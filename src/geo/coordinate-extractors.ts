@@ -20,7 +20,7 @@ export interface GeometryExtractor {
 
 type Internal = Geometry | Feature | FeatureCollection;
 
-function linesOfItem(item: Internal): Line[] {
+export function linesOfItem(item: Internal): Line[] {
   if (item instanceof FeatureCollection) return item.getFeatures().flatMap(linesOfItem);
   if (item instanceof Feature) return linesOfItem(item.getGeometry());
   if (item instanceof GeometryCollection) return item.getGeometries().flatMap(linesOfItem);

@@ -25,10 +25,15 @@ const resolutionOf = (level: number): number =>
 /** The view spans the longer side of the map. */
 const spanOf = ({ x, y }: ScreenPoint): number => Math.max(x, y);
 
+/** For degrees, as they are along the equator. */
+export function getMetersPerUnit(crs: CrsBase): number {
+  const { fromMetersRatio } = crs.getUnit() as CrsUnit;
+  return crs.getIsGeographic() ? fromMetersRatio * earthRadius : fromMetersRatio;
+}
+
 /** Units for each pixel, by level. */
 export function getResolutionsForCRS(crs: CrsBase): number[] {
-  const { fromMetersRatio } = crs.getUnit() as CrsUnit;
-  const metersPerUnit = crs.getIsGeographic() ? fromMetersRatio * earthRadius : fromMetersRatio;
+  const metersPerUnit = getMetersPerUnit(crs);
   return resolutions.map((resolution) => resolution / metersPerUnit);
 }
 

@@ -62,7 +62,7 @@ export async function createMapAdapter(inputs: MapInputs) {
     attribution,
     lifetime,
   });
-  return { mapadapter, widget };
+  return { mapadapter, minHeight: minHeight!, widget };
 }
 
 export type Map2DContext = Awaited<ReturnType<typeof createMapAdapter>>;

@@ -1,0 +1,114 @@
+import type { CoordinatesTransformer, Feature, Geometry } from '../../geo';
+import { linesOfItem } from '../../geo/coordinate-extractors';
+import type { Listenable } from '../../kernel/contracts';
+import { Factory, type FactoryPattern } from '../../kernel/factories';
+import type { Lifetime } from '../../kernel/lifetime';
+import { PromiseLocker } from '../../kernel/locks';
+import { getLogger, logFailure } from '../../kernel/logging';
+import type { EastNorthBox, MapAdapter, ScreenPoint } from '../../map';
+import { getResolutionsForCRS, getZoomLevel } from '../../map/zoom-levels';
+import type { ActiveCameraPositionHandle, CameraChange } from '../../workspace';
+
+export interface ZoomGeometryChangeDescriptionProvider {
+  /** Nothing for a feature without a place. */
+  getCameraPositionChangeDescription(feature: Feature): Promise<CameraChange | undefined>;
+}
+
+export interface PickedFeatures {
+  getFeatureCollection(): Promise<readonly Feature[]>;
+}
+
+export interface ZoomInputs {
+  readonly models: { readonly coordinatesTransformer: Pick<CoordinatesTransformer, 'transformGeometry'> };
+  readonly workspace: {
+    readonly activeCameraPositionHandleMain: Pick<ActiveCameraPositionHandle, 'setCameraPosition'>;
+  };
+  readonly map: {
+    getContext(): Promise<{
+      readonly mapadapter: Pick<MapAdapter, 'getDisplayCRSEnu' | 'getSize'>;
+      readonly minHeight: number;
+    }>;
+  };
+  readonly lifetime: Lifetime;
+}
+
+const logger = getLogger('SelectedFeaturesZoomController');
+
+/**
+ * Frames the first feature of every pick, one pick after the other.
+ * @param extendedProviderPatterns choose another way of framing by the feature's properties
+ */
+export function SelectedFeaturesZoomController<M extends PickedFeatures>(
+  selectedFeaturesHandle: Listenable<{ 'model-changed': M }>,
+  inputs: ZoomInputs,
+  extendedProviderPatterns: readonly FactoryPattern<ZoomGeometryChangeDescriptionProvider>[] = [],
+): void {
+  const { workspace, lifetime } = inputs;
+  const defaultProvider = DefaultZoomGeometryChangeDescriptionProvider(inputs);
+  const providers = new Factory([...extendedProviderPatterns, { creator: () => defaultProvider }]);
+  const zoom = new PromiseLocker('SelectedFeaturesZoomController').liftToLocked(async (picked: M) => {
+    const [feature] = await picked.getFeatureCollection();
+    if (feature === undefined) return;
+    const change = await providers
+      .create(feature.getProperties())
+      .getCameraPositionChangeDescription(feature);
+    if (change === undefined || lifetime.hasEnded) return;
+    await workspace.activeCameraPositionHandleMain.setCameraPosition(
+      change,
+      'SelectedFeaturesZoomController',
+    );
+  });
+  lifetime.on(selectedFeaturesHandle, 'model-changed', (_event, picked) =>
+    zoom(picked).catch(logFailure(logger, 'Framing the picked feature')),
+  );
+}
+
+/** Metres. From nearer than this, a point shows too little of what lies around it. */
+const nearestHeight = 1500;
+
+/** Frames a feature in the upper half of the view: the lower one is the feature panel's. */
+export const DefaultZoomGeometryChangeDescriptionProvider = ({
+  models,
+  map,
+}: Pick<ZoomInputs, 'models' | 'map'>): ZoomGeometryChangeDescriptionProvider => ({
+  async getCameraPositionChangeDescription(feature) {
+    const geometry = feature.getGeometry();
+    if (geometry.getType() === 'Empty') return undefined;
+    const { mapadapter, minHeight } = await map.getContext();
+    const [crs, size] = await Promise.all([mapadapter.getDisplayCRSEnu(), mapadapter.getSize()]);
+    const box = findExtent(await models.coordinatesTransformer.transformGeometry(geometry, crs));
+    // A box that is smaller than the map can show would put the feature in the middle, at the panel's edge.
+    const finestLevel = getZoomLevel(Math.max(nearestHeight, minHeight), size);
+    return box && { bbox: frameInUpperHalf(box, size, getResolutionsForCRS(crs)[finestLevel]!), crs };
+  },
+});
+
+/** How much of the upper half a feature may take: the rest keeps it off the edges, the search bar and the panel. */
+const share = { x: 0.8, y: 0.5 };
+
+/** The view of that size, with at least so many units for each pixel, that has the box amid its upper half. */
+function frameInUpperHalf(box: EastNorthBox, size: ScreenPoint, finestResolution: number): EastNorthBox {
+  const [west, south, east, north] = box;
+  const resolution = Math.max(
+    (east - west) / (size.x * share.x),
+    (north - south) / ((size.y / 2) * share.y),
+    finestResolution,
+  );
+  const [x, y] = [(west + east) / 2, (south + north) / 2];
+  const [width, height] = [size.x * resolution, size.y * resolution];
+  return [x - width / 2, y - (height * 3) / 4, x + width / 2, y + height / 4];
+}
+
+function findExtent(geometry: Geometry): EastNorthBox | undefined {
+  let [west, south, east, north] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const [x, y] of linesOfItem(geometry).flat()) {
+    [west, south, east, north] = [
+      Math.min(west, x),
+      Math.min(south, y),
+      Math.max(east, x),
+      Math.max(north, y),
+    ];
+  }
+  const box = [west, south, east, north] as const;
+  return box.every(Number.isFinite) ? box : undefined;
+}
