@@ -113,3 +113,24 @@ it('a group has its own default listeners, or those of every other group', async
   expect(() => manager.setDefaultDispatcherMap({ a: {} })).toThrow('InvalidState: setDefaultDispatcherMap');
   expect(() => manager.getDispatcherForGroup('*')).toThrow('A group name must be a string');
 });
+
+describe('a failure reaches the caller', () => {
+  it('from a promised payload that nobody listens for', async () => {
+    const emitted = new EventSourceMixin()._emit('saved', Promise.reject(new Error('no payload')));
+    await expect(emitted).rejects.toThrow('no payload');
+  });
+
+  const fail = (): never => {
+    throw new Error('broken');
+  };
+  it.each([fail, async () => fail()])('from inside a merged listener, whose others run', async (broken) => {
+    const dispatcher = new EventDispatcher();
+    const heard: unknown[] = [];
+    dispatcher.addEventListener(
+      'tap',
+      MergeEventListener(broken, (value) => heard.push(value)),
+    );
+    await expect(dispatcher.fireEvent('tap', 1)).rejects.toThrow('broken');
+    expect(heard).toEqual([1]);
+  });
+});

@@ -2,6 +2,7 @@ import { Observable } from 'rxjs';
 import { checkThat, hasMethod, isFunction, isPlainObject } from './checks';
 import type { Claimable, EventHandler, Listenable } from './contracts';
 import { getLogger, type Logger, logFailure } from './logging';
+import { isPromise } from './promises';
 
 export type { EventHandler };
 
@@ -52,6 +53,7 @@ export class EventSourceMixin<Events extends object = Record<string, unknown>> i
     const registrations = this.#handlers.get(event);
     if (registrations === undefined) {
       this.#logger.trace(`No event handlers for event (no handlers) '${event}'`);
+      if (isPromise(payload)) await payload;
       return undefined;
     }
     this.#keep(event, ({ isOnce }) => !isOnce);
@@ -227,13 +229,15 @@ export class EventDispatcherManager<Events extends object = Record<string, unkno
 const isRecordOf = (value: unknown, holds: (member: unknown) => boolean): boolean =>
   isPlainObject(value) && Object.values(value).every(holds);
 
-/** One listener that calls each of the given ones and answers the list of their results, unawaited. */
-export function MergeEventListener<T>(...eventListeners: EventListener<T>[]): (value: T) => unknown[] {
+/** One listener that calls all the given ones and answers their results, or the first failure among them. */
+export function MergeEventListener<T>(
+  ...eventListeners: EventListener<T>[]
+): (value: T) => Promise<unknown[]> {
   checkThat(
     eventListeners.length > 0 && eventListeners.every(isFunction),
     'eventListeners must be provided and must be valid',
   );
-  return (value) => eventListeners.map((listener) => listener(value));
+  return (value) => Promise.all(eventListeners.map(async (listener) => listener(value)));
 }
 
 /** The payloads of one event as a stream. */

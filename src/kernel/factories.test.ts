@@ -107,3 +107,10 @@ describe('key extractors', () => {
     await expect(byMethod.extractKey({})).rejects.toThrow('model must have getMoniker method');
   });
 });
+
+it('a call without arguments leaves the preset ones in the first places', () => {
+  class Holder {
+    constructor(readonly held?: string) {}
+  }
+  expect(new Factory([{ creator: NewModelCreator(Holder, 'preset') }]).create().held).toBe('preset');
+});

@@ -119,10 +119,10 @@ export class FactoryBase<P, R = P> {
   readonly matches = (stub: unknown): boolean => this.matcher.find(stub) !== undefined;
 
   /** Runs the creator of the first entry that matches the stub, with all arguments of the call. */
-  readonly create = (stub?: unknown, ...more: unknown[]): R => {
-    const entry = this.matcher.find(stub);
+  readonly create = (...args: [stub?: unknown, ...more: unknown[]]): R => {
+    const entry = this.matcher.find(args[0]);
     if (entry === undefined) throw new Error(noMatch);
-    return this._wrapCreatedInstance(this._createInstance(entry.value, stub, ...more));
+    return this._wrapCreatedInstance(this._createInstance(entry.value, ...args));
   };
 
   protected _createInstance(creator: Creator<P>, ...args: unknown[]): P {

@@ -66,3 +66,31 @@ it('runs lifted calls one after another, also after a failure', async () => {
   expect(await b).toBe('b');
   expect(steps).toEqual(['a starts', 'a ends', 'b starts', 'b ends']);
 });
+
+it('does not fail who asks after a time-out', async () => {
+  const locker = new PromiseLocker('test', 100);
+  await locker.acquireLock();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await locker.liftToLocked(() => 'served')()).toBe('served');
+});
+
+it('says once who holds a lock that others have waited ten seconds for', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const locker = new PromiseLocker('legend');
+  const held = await locker.acquireLock({ holder: 'the search' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  const run = locker.liftToLocked(
+    (name: string) => name,
+    (name) => `editing ${name}`,
+  );
+  const waiting = Promise.all([run('A'), run('B')]);
+  await vi.advanceTimersByTimeAsync(9_999);
+  expect(warn).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(warn.mock.calls).toEqual([
+    ['[WARN] PromiseLocker: legend:', 'editing A has waited 10 seconds. The lock is held by the search'],
+  ]);
+  held.release();
+  expect(await waiting).toEqual(['A', 'B']);
+  expect(vi.getTimerCount()).toBe(0);
+});

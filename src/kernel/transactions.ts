@@ -81,7 +81,7 @@ export function TransactionDecorator<B extends object, A extends unknown[]>(
         );
         return this.commitHandler?.(journal);
       };
-      const lock = await this.locker.acquireLock({ ...options, onRelease });
+      const lock = await this.locker.acquireLock({ holder: 'an open transaction', ...options, onRelease });
       const commit = (): Promise<unknown> => Promise.resolve(lock.release());
       return { modifier, transaction: { transactionId: `transaction_${lock.lockId}`, commit } };
     };
@@ -93,7 +93,7 @@ export function TransactionDecorator<B extends object, A extends unknown[]>(
     readonly getOnTransactionCommitHandler = () => this.commitHandler;
 
     private async runTransacted(method: string, args: unknown[]): Promise<unknown> {
-      const { modifier, transaction } = await this.openTransaction();
+      const { modifier, transaction } = await this.openTransaction({ holder: method });
       this.logger.trace(
         `transaction [${transaction.transactionId}]: Invoking '${method}' as atomic operation`,
       );
@@ -159,10 +159,13 @@ export function StateControllerDecorator<T extends object>(
   const { liftToLocked } = new PromiseLocker();
   for (const name of operationNames(target).filter((method) => /^[a-z]/.test(method))) {
     const operation = (target as Record<string, AnyOperation>)[name]!;
-    const locked = liftToLocked(async (...args: unknown[]) => {
-      const model = await activeModelHandle.getModel();
-      return activeModelHandle.loadModel(await operation.call(target, model, ...args));
-    });
+    const locked = liftToLocked(
+      async (...args: unknown[]) => {
+        const model = await activeModelHandle.getModel();
+        return activeModelHandle.loadModel(await operation.call(target, model, ...args));
+      },
+      () => name,
+    );
     Object.defineProperty(target, name, {
       configurable: true,
       writable: true,
