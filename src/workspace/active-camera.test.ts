@@ -110,6 +110,19 @@ describe('the active camera position', () => {
     expect(contexts).toEqual([handle, 'LocateMe', handle]);
   });
 
+  it('makes each of many changes once, in the order asked for', async () => {
+    const handle = createHandle();
+    handle.loadModel(startPosition());
+    const reads = vi.spyOn(CameraPositionModel.prototype, 'getName');
+    await Promise.all(
+      Array.from({ length: 200 }, (_, index) =>
+        handle.setCameraPosition({ latitude: index / 10, longitude: 1 }),
+      ),
+    );
+    expect(reads.mock.calls.length).toBeLessThanOrEqual(200);
+    expect((await valuesOf(await handle.getCameraPosition())).centre).toEqual(['EPSG:4326', 19.9, 1]);
+  });
+
   it('keeps both of two changes that overlap, and none of a failed one', async () => {
     const crsArrives = createDeferred();
     const handle = createHandle(async ({ base }) => {

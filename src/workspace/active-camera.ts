@@ -5,6 +5,7 @@ import { type Box, Geometry, type Point } from '../geo/geometry';
 import { isAbsent, isObject, isPlainObject } from '../kernel/checks';
 import { AnnouncingSource, type ChangeAnswer } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
+import { PromiseLocker } from '../kernel/locks';
 import { createDeferred } from '../kernel/promises';
 import type { AsyncGeometryFactory, CameraPositionModelBase } from '../model/camera-positions';
 import type { CameraPositionModelBuilder, CameraPositionModifier } from './camera-builder';
@@ -54,6 +55,8 @@ const repeatDelay = 100;
 export class ActiveCameraPositionHandle extends AnnouncingSource<CameraEvents> {
   private readonly firstLoad = createDeferred();
   private model: CameraPositionModelBase | undefined;
+  /** Changes take turns: side by side, all but one would have to start again each time. */
+  private readonly change = new PromiseLocker('camera changes').liftToLocked(this.apply.bind(this));
 
   constructor(
     private readonly createBuilder: (model: CameraPositionModelBase) => CameraPositionModelBuilder,
@@ -132,8 +135,8 @@ export class ActiveCameraPositionHandle extends AnnouncingSource<CameraEvents> {
     return this.asyncGeometryFactory.create({ type: 'point', crsCode, coords });
   }
 
-  /** Makes the new position from the current one; anew when another came first, so that both changes stay. */
-  private async change(
+  /** Makes the new position from the current one; anew when another was loaded meanwhile. */
+  private async apply(
     edit: (modifier: CameraPositionModifier, current: CameraPositionModelBase) => Promise<unknown>,
     context: unknown,
   ): Promise<ChangeAnswer> {
@@ -146,7 +149,7 @@ export class ActiveCameraPositionHandle extends AnnouncingSource<CameraEvents> {
     } finally {
       await transaction.commit();
     }
-    return this.change(edit, context);
+    return this.apply(edit, context);
   }
 
   private makeCurrent(model: CameraPositionModelBase, context: unknown): ChangeAnswer {

@@ -7,6 +7,7 @@ import {
   type LegendMember,
 } from '../model/legends';
 import type { LegendEvents } from './active-legend';
+import type { LegendModifier } from './legend-builders';
 import {
   createLegendBuilder,
   createLegendHandle,
@@ -16,8 +17,10 @@ import {
   type Outline,
   outlinesOf,
 } from './legend-fixture';
+import { LegendEntryGroupModel } from './legend-models';
 
 type Handle = ReturnType<typeof createLegendHandle>;
+type Edit = (modifier: LegendModifier, held: Record<'entry' | 'group', LegendMember>) => Promise<unknown>;
 type Actions = LegendEvents['legendModified']['actions'];
 
 async function loaded(...outlines: Outline[]) {
@@ -90,6 +93,55 @@ describe('the active legend', () => {
     expect(await shown.getOpacity()).toBe(0.5);
     await handle.removeLegendEntry(entry);
     expect(await outlineOfHandle(handle)).toEqual(['A', ['']]);
+  });
+
+  it.each<[what: string, edit: Edit, outline: Outline[]]>([
+    ['removes', (modifier, { entry }) => modifier.removeLegendEntry(entry), ['A', ['G']]],
+    ['removes the group around', (modifier, { group }) => modifier.removeLegendEntry(group), ['A']],
+    [
+      'inserts beside',
+      async (modifier, { entry }) => modifier.insertLegendEntry(await memberOf('N'), entry, true),
+      ['A', ['G', 'B2', 'N']],
+    ],
+    [
+      'moves',
+      (modifier, { entry }) =>
+        Promise.all([modifier.removeLegendEntry(entry), modifier.insertLegendEntry(entry, 0)]),
+      ['B2', 'A', ['G']],
+    ],
+    [
+      'groups',
+      async (modifier, { entry }) => {
+        await modifier.removeLegendEntry(entry);
+        await modifier.insertLegendEntry(new LegendEntryGroupModel('H', [entry], true));
+      },
+      ['A', ['G'], ['H', 'B2']],
+    ],
+  ])('in a transaction, %s an entry that was edited since it was taken', async (_what, edit, outline) => {
+    const { handle } = await loaded('A', ['G', 'B']);
+    const held = { entry: await layer(handle, 'B'), group: (await handle.getLegendEntries())[1]! };
+    const renamed = handle.renameLegendEntry(held.entry, 'B2');
+    const { modifier, transaction } = await handle.openTransaction();
+    await edit(modifier, held);
+    await Promise.all([renamed, transaction.commit()]);
+    expect(await outlineOfHandle(handle)).toEqual(outline);
+  });
+
+  it('reads behind edits, but past a transaction that its caller holds open', async () => {
+    const { handle } = await loaded('A', 'B');
+    const renamed = handle.renameLegendEntry(await layer(handle, 'A'), 'A2');
+    const opening = handle.openTransaction();
+    const early = outlineOfHandle(handle);
+    const { modifier, transaction } = await opening;
+    await modifier.removeLegendEntry('B');
+    const inserted = handle.insertLegendEntry(await memberOf('C'));
+    expect([await early, await outlineOfHandle(handle)]).toEqual([
+      ['A2', 'B'],
+      ['A2', 'B'],
+    ]);
+    const committed = transaction.commit();
+    expect(await outlineOfHandle(handle)).toEqual(['A2', 'C']);
+    await Promise.all([renamed, inserted, committed]);
   });
 
   it('stays whole and editable after a failed edit', async () => {

@@ -2,7 +2,7 @@ import { isAbsent, isFunction, type PlainObject } from '../kernel/checks';
 import { AnnouncingSource, type ChangeAnswer } from '../kernel/events';
 import type { LockOptions } from '../kernel/locks';
 import { objectsMerger } from '../kernel/objects';
-import { createDeferred } from '../kernel/promises';
+import { createDeferred, keepPending } from '../kernel/promises';
 import type { Journal, JournalRecord, Transaction } from '../kernel/transactions';
 import type { LegendEntryStyleModelBase } from '../model/entry-styles';
 import {
@@ -20,7 +20,8 @@ import type {
   LegendPlacement,
 } from './legend-builders';
 import type { LegendEntryModelBuilder } from './legend-entry-builder';
-import { findMember, type LegendPlace } from './legend-places';
+import { LegendModel } from './legend-models';
+import { findMember, type LegendPlace, noteCopy } from './legend-places';
 
 export interface LegendEvents {
   /** A legend was loaded. */
@@ -29,15 +30,61 @@ export interface LegendEvents {
   legendModified: { readonly actions: readonly (JournalRecord & { readonly result: LegendAction })[] };
 }
 
+/** One load's legend: its builder, and what lets reads pass a transaction that only its caller can end. */
+class LoadedLegend {
+  /** While a caller holds a transaction open: the legend as it was before. */
+  private committed: Promise<LegendModelBase> | undefined;
+  private readonly readers = new Set<(committed: Promise<LegendModelBase>) => void>();
+
+  constructor(readonly builder: LegendModelBuilder) {}
+
+  read(): Promise<LegendModelBase> {
+    return (
+      this.committed?.then(copyOf) ??
+      new Promise((resolve, reject) => {
+        const pass = (committed: Promise<LegendModelBase>): void => resolve(committed.then(copyOf));
+        this.readers.add(pass);
+        this.builder
+          .getModel()
+          .then(resolve, reject)
+          .finally(() => this.readers.delete(pass));
+      })
+    );
+  }
+
+  async openForCaller(options: LockOptions = {}) {
+    let committed: Promise<LegendModelBase> | undefined;
+    const ending = (then: (() => unknown) | undefined) => (): void => {
+      if (this.committed === committed) this.committed = undefined;
+      then?.();
+    };
+    const opened = await this.builder.openTransaction({
+      ...options,
+      onRelease: ending(options.onRelease),
+      onTimeout: ending(options.onTimeout),
+    });
+    committed = keepPending(opened.modifier.getModel());
+    this.committed = committed;
+    for (const pass of this.readers) pass(committed);
+    this.readers.clear();
+    // The caller gets its modifier only when the legend has been read.
+    await Promise.allSettled([committed]);
+    return opened;
+  }
+}
+
+/** Each read answers a legend of its own. */
+const copyOf = (legend: LegendModelBase): LegendModelBase =>
+  new LegendModel(legend.getName(), legend.getLegendEntries());
+
 /**
  * Holds the legend that the map shows. Each edit is one transaction and one "legendModified"; it replaces the entry
- * that it is given by a copy. Inside a transaction only its modifier may be called: the handle waits for its end.
+ * that it is given by a copy, which later edits find by the former entry too. While a caller holds a transaction open,
+ * reads answer the legend as last committed and the handle's edits wait: the caller edits through its modifier.
  */
 export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
   private readonly firstLoad = createDeferred();
-  private legendBuilder: LegendModelBuilder | undefined;
-  /** What took the place of each edited member, for edits that were asked for before they could know of it. */
-  private readonly copies = new WeakMap<LegendMember, LegendMember>();
+  private legend: LoadedLegend | undefined;
 
   constructor(
     private readonly createLegendBuilder: (model: LegendModelBase) => LegendModelBuilder,
@@ -60,9 +107,9 @@ export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
     if (isAbsent(model)) throw new Error('Expected model to be deinfed');
     const legendBuilder = this.createLegendBuilder(model);
     // Transactions that are still open on the former legend end without a word.
-    this.legendBuilder?.setOnTransactionCommitHandler(null);
+    this.legend?.builder.setOnTransactionCommitHandler(null);
     legendBuilder.setOnTransactionCommitHandler(this.onTransactionCommit);
-    this.legendBuilder = legendBuilder;
+    this.legend = new LoadedLegend(legendBuilder);
     this.firstLoad.resolve();
     return this.announce('legendChanged', { model });
   };
@@ -70,9 +117,9 @@ export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
   readonly openTransaction = async (
     options?: LockOptions,
   ): Promise<{ modifier: LegendModifier; transaction: Transaction }> =>
-    (await this.loadedBuilder()).openTransaction(options);
+    (await this.loaded()).openForCaller(options);
 
-  readonly getModel = async (): Promise<LegendModelBase> => (await this.loadedBuilder()).getModel();
+  readonly getModel = async (): Promise<LegendModelBase> => (await this.loaded()).read();
 
   readonly getLegendEntries = async (): Promise<LegendMember[]> => (await this.getModel()).getLegendEntries();
 
@@ -83,22 +130,16 @@ export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
   readonly insertLegendEntry = async (
     entry: LegendMember,
     placement?: LegendPlacement | null,
-  ): Promise<LegendAction> => (await this.loadedBuilder()).insertLegendEntry(entry, placement);
+  ): Promise<LegendAction> => (await this.loaded()).builder.insertLegendEntry(entry, placement);
 
-  readonly removeLegendEntry = (entry: LegendPlacement): Promise<LegendAction> =>
-    this.edit(async (modifier) =>
-      modifier.removeLegendEntry(
-        typeof entry === 'object' ? (await this.find(entry, modifier)).member : entry,
-      ),
-    );
+  readonly removeLegendEntry = async (entry: LegendPlacement): Promise<LegendAction> =>
+    (await this.loaded()).builder.removeLegendEntry(entry);
 
   readonly replaceLegendEntry = async (
     oldEntry: LegendMember,
     newEntry: LegendMember,
   ): Promise<ChangeAnswer> => {
-    await this.edit(async (modifier) =>
-      replace(modifier, (await this.find(oldEntry, modifier)).member, newEntry),
-    );
+    await this.edit(async (modifier) => replace(modifier, (await find(oldEntry, modifier)).member, newEntry));
     return { finished: Promise.resolve() };
   };
 
@@ -128,18 +169,17 @@ export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
   /** Moves a member within the list that holds it; a position beyond either end is that end. */
   readonly setLegendEntryPosition = (entry: LegendMember, position: number): Promise<LegendMember> =>
     this.edit(async (modifier) => {
-      const place = await this.find(entry, modifier);
+      const place = await find(entry, modifier);
       const { member, groups, siblings, index } = place;
       const target = Math.min(Math.max(position, 0), siblings.length - 1);
       if (!Number.isInteger(target)) throw new Error('InvalidArgument: position must be an integer');
       const builder = isLegendGroup(member)
         ? this.createGroupBuilder(member)
         : this.createEntryBuilder(member);
-      const copy: LegendMember = await builder.getModel();
+      const copy = noteCopy<LegendMember>(member, await builder.getModel());
       // Inside a group a place is named by a neighbour, which nothing is to itself.
       if (groups.length > 0 && target === index) await replace(modifier, member, copy);
       else await move(modifier, place, copy, target);
-      this.copies.set(member, copy);
       return copy;
     });
 
@@ -148,13 +188,14 @@ export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
       ? undefined
       : this.announce('legendModified', { actions: journal as LegendEvents['legendModified']['actions'] });
 
-  private async loadedBuilder(): Promise<LegendModelBuilder> {
+  private async loaded(): Promise<LoadedLegend> {
     await this.firstLoad.promise;
-    return this.legendBuilder!;
+    return this.legend!;
   }
 
   private async edit<T>(change: (modifier: LegendModifier) => Promise<T>): Promise<T> {
-    const { modifier, transaction } = await this.openTransaction();
+    const { builder } = await this.loaded();
+    const { modifier, transaction } = await builder.openTransaction({ holder: 'an edit of the legend' });
     try {
       return await change(modifier);
     } finally {
@@ -167,25 +208,20 @@ export class ActiveLegendHandle extends AnnouncingSource<LegendEvents> {
     change: (builder: LegendEntryModelBuilder, current: LegendEntryModelBase) => Promise<unknown>,
   ): Promise<LegendEntryModelBase> {
     return this.edit(async (modifier) => {
-      const current = (await this.find(entry, modifier)).member as LegendEntryModelBase;
+      const current = (await find(entry, modifier)).member as LegendEntryModelBase;
       const builder = this.createEntryBuilder(current);
       await change(builder, current);
-      const copy = await builder.getModel();
+      const copy = noteCopy(current, await builder.getModel());
       await replace(modifier, current, copy);
-      this.copies.set(current, copy);
       return copy;
     });
   }
+}
 
-  /** Finds a member as it stands in the legend now, also for a caller that still holds a former copy of it. */
-  private async find(entry: LegendMember, modifier: LegendModifier): Promise<LegendPlace> {
-    const members = await (await modifier.getModel()).getLegendEntries();
-    for (let member: LegendMember | undefined = entry; member; member = this.copies.get(member)) {
-      const place = await findMember(members, member);
-      if (place !== undefined) return place;
-    }
-    throw new Error('Invalid value provided for placement');
-  }
+async function find(entry: LegendMember, modifier: LegendModifier): Promise<LegendPlace> {
+  const place = await findMember(await (await modifier.getModel()).getLegendEntries(), entry);
+  if (place === undefined) throw new Error('Invalid value provided for placement');
+  return place;
 }
 
 async function replace(modifier: LegendModifier, member: LegendMember, other: LegendMember): Promise<void> {

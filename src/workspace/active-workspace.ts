@@ -2,7 +2,7 @@ import { checkThat, hasMethod, isObject } from '../kernel/checks';
 import type { ActiveModelHandleLike } from '../kernel/contracts';
 import { AnnouncingSource } from '../kernel/events';
 import { ownMember } from '../kernel/objects';
-import { createDeferred } from '../kernel/promises';
+import { createDeferred, type Deferred } from '../kernel/promises';
 import type { ModelProvider } from '../model/document/model-manager';
 import { flattenLegendEntries, type LegendModelBase } from '../model/legends';
 import type { WorkspaceModel } from '../model/workspaces';
@@ -31,6 +31,9 @@ export class ActiveWorkspaceHandle extends AnnouncingSource<{
 }> {
   private readonly firstLoad = createDeferred();
   private workspace: WorkspaceModel | undefined;
+  /** The one that the handles hold. */
+  private loaded: WorkspaceModel | undefined;
+  private latestLoad: Deferred<undefined> | undefined;
 
   constructor(
     private readonly activeLegendHandles: HandleMap<ActiveLegendHandle>,
@@ -53,7 +56,7 @@ export class ActiveWorkspaceHandle extends AnnouncingSource<{
     }
   }
 
-  /** Done when the map has been drawn with the whole workspace. */
+  /** Done when the map has been drawn with the whole workspace, or when a later one has overtaken it. */
   readonly setWorkspace = (workspaceModel: WorkspaceModel): Promise<void> => {
     checkGiven('workspaceModel', workspaceModel, 'Invalid workspaceModel provided.');
     this.workspace = workspaceModel;
@@ -74,13 +77,28 @@ export class ActiveWorkspaceHandle extends AnnouncingSource<{
 
   private async load(model: WorkspaceModel): Promise<void> {
     this.logger.debug('setWorkspace [START]');
-    await this.mapCompositionChangeController.wrap(() => this.loadActiveModels(model));
-    this.announce('workspaceChanged', { model });
+    const [earlier, overtaken] = [this.latestLoad, createDeferred<undefined>()];
+    this.latestLoad = overtaken;
+    const isLatest = (): boolean => this.latestLoad === overtaken;
+    try {
+      await this.mapCompositionChangeController.wrap(async () => {
+        // The earlier change ends inside this one: a slow workspace does not keep the map from the next.
+        earlier?.resolve(undefined);
+        const loads = await Promise.race([this.prepare(model), overtaken.promise]);
+        if (loads === undefined || !isLatest()) return;
+        this.loaded = model;
+        await Promise.all(loads.map((load) => load()));
+      });
+    } catch (error) {
+      if (isLatest()) this.workspace = this.loaded ?? model;
+      throw error;
+    }
+    if (this.loaded === model) this.announce('workspaceChanged', { model });
     this.logger.debug('setWorkspace [STOP]');
   }
 
-  /** Loads nothing before all is there: a workspace that cannot be had leaves the handles as they are. */
-  private async loadActiveModels(workspace: WorkspaceModel): Promise<void> {
+  /** Nothing is loaded before all is there: a workspace that cannot be had leaves the handles as they are. */
+  private async prepare(workspace: WorkspaceModel): Promise<(() => unknown)[]> {
     const loads = await Promise.all([
       prepareLoads(getLegends(workspace), this.activeLegendHandles),
       prepareLoads(workspace.getActiveCameraPositions(), this.activeCameraPositionHandles),
@@ -88,7 +106,7 @@ export class ActiveWorkspaceHandle extends AnnouncingSource<{
       prepareLoads(workspace.getActiveElevations(), this.activeElevationHandles),
       prepareLoads(workspace.getActiveModels(), this.activeModelHandles),
     ]);
-    await Promise.all(loads.flat().map((load) => load()));
+    return loads.flat();
   }
 
   private async getSearches(workspace: WorkspaceModel): Promise<Record<string, unknown>> {

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { createDeferred, nextTask } from '../kernel/promises';
 import { createModels } from '../model/models';
 import { sampleConfiguration } from '../model/sample';
 import type { Sample } from '../model/sample/document';
@@ -28,7 +29,7 @@ function openSample(changes: Partial<Sample>) {
   workspace.activeWorkspaceHandleMain.on('workspaceChanged', record);
   workspace.mapCompositionChangeController.on('mapCompositionChangeBegin', record);
   workspace.mapCompositionChangeController.on('mapCompositionChangeEnd', record);
-  return { ...workspace, activeSearchHandleMain, events };
+  return { ...workspace, models, activeSearchHandleMain, events };
 }
 
 describe('a configuration load', () => {
@@ -69,6 +70,37 @@ describe('a configuration load', () => {
     await expect(webgisApplication.getReadyPromise()).rejects.toThrow(message);
     expect(events).toEqual(['mapCompositionChangeBegin', 'mapCompositionChangeEnd']);
     expect(mapCompositionChangeController.isChanging()).toBe(false);
+  });
+});
+
+describe('workspaces that overtake each other', () => {
+  it.each([
+    ['late', (arrive: () => void) => arrive()],
+    ['never', () => {}],
+  ])('the one given last is current, whole, when the legend of the first comes %s', async (_when, end) => {
+    const { activeWorkspaceHandleMain: handle, activeLegendHandleMain, models, ...context } = openSample({});
+    const slow = await models.modelManager.getModel('workspace', 'world');
+    const last = await models.modelManager.getModel('workspace', 'harbour');
+    const legends = createDeferred<Awaited<ReturnType<typeof slow.getActiveLegends>>>();
+    const slowLegends = await slow.getActiveLegends();
+    slow.getActiveLegends = () => legends.promise;
+    const first = handle.setWorkspace(slow);
+    await handle.setWorkspace(last);
+    expect(context.mapCompositionChangeController.isChanging()).toBe(false);
+    end(() => legends.resolve(slowLegends));
+    await first;
+    await nextTask();
+    expect(await handle.getWorkspace()).toBe(last);
+    expect(await activeLegendHandleMain.getFlattenedLegendEntries()).toHaveLength(14);
+    expect(context.events.filter((event) => event.endsWith('Changed'))).toEqual([
+      'legendChanged',
+      'cameraPositionChanged',
+      'workspaceChanged',
+    ]);
+
+    slow.getActiveLegends = () => Promise.reject(new Error('no legend'));
+    await expect(handle.setWorkspace(slow)).rejects.toThrow('no legend');
+    expect(await handle.getWorkspace()).toBe(last);
   });
 });
 

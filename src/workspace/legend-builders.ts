@@ -11,12 +11,13 @@ import { keepPending, type Pending } from '../kernel/promises';
 import { type Modifier, TransactionDecorator } from '../kernel/transactions';
 import {
   flattenLegendEntries,
+  isLegendGroup,
   type LegendEntryGroupModelBase,
   type LegendMember,
   type LegendModelBase,
 } from '../model/legends';
 import { LegendEntryGroupModel, LegendModel } from './legend-models';
-import { findMember, type LegendPlace } from './legend-places';
+import { findMember, type LegendPlace, noteCopy } from './legend-places';
 
 /**
  * The builders that edit legends by copying: a change copies the groups around it and leaves every other member as
@@ -127,6 +128,8 @@ class PlainLegendModelBuilder {
   readonly #name: Promise<string | undefined>;
   readonly #createGroupBuilder: LegendEntryGroupModelBuilderFactory;
   #members: Pending<readonly LegendMember[]>;
+  /** The copy that left the legend when a former one was named: it is the copy that comes back. */
+  readonly #removedFor = new WeakMap<LegendMember, LegendMember>();
 
   constructor(
     model: LegendModelBase,
@@ -149,8 +152,9 @@ class PlainLegendModelBuilder {
     pendingPlacement?: Pending<LegendPlacement | null | undefined>,
     after?: boolean,
   ): Promise<LegendAction> {
-    const [members, entry, placement] = await Promise.all([this.#members, pendingEntry, pendingPlacement]);
-    if (!isObject(entry)) return refuse('legendEntry is undefined or not an object');
+    const [members, given, placement] = await Promise.all([this.#members, pendingEntry, pendingPlacement]);
+    if (!isObject(given)) return refuse('legendEntry is undefined or not an object');
+    const entry = await this.#asRemoved(given);
     if (isAbsent(placement)) {
       this.#members = [...members, entry];
       return { action: 'insert', args: { legendEntry: entry } };
@@ -183,6 +187,7 @@ class PlainLegendModelBuilder {
   async removeLegendEntry(pendingEntry: Pending<LegendPlacement>): Promise<LegendAction> {
     const [members, wanted] = await Promise.all([this.#members, pendingEntry]);
     const { member: entry, groups, index, position } = await placeOf(members, wanted);
+    if (typeof wanted === 'object') this.#removedFor.set(wanted, entry);
     if (groups.length === 0) {
       this.#members = without(members, index);
       return { ...change('remove', entry, position), groupActions: [change('remove', entry, index)] };
@@ -191,6 +196,20 @@ class PlainLegendModelBuilder {
       builder.removeLegendEntry(entry),
     );
     return { ...change('remove', entry, position), groupActions };
+  }
+
+  /** A member that is moved, on its own or into a new group, keeps the edits that its holder does not know of. */
+  async #asRemoved(given: LegendMember): Promise<LegendMember> {
+    const removed = this.#removedFor.get(given);
+    if (removed !== undefined || !isLegendGroup(given)) return removed ?? given;
+    let builder: LegendEntryGroupModelBuilder | undefined;
+    for (const member of await given.getLegendEntries()) {
+      const current = await this.#asRemoved(member);
+      if (current === member) continue;
+      builder ??= this.#createGroupBuilder(given);
+      await builder.replaceLegendEntry(member, current);
+    }
+    return builder === undefined ? given : noteCopy(given, await builder.getModel());
   }
 
   #insertAt(
@@ -223,7 +242,7 @@ class PlainLegendModelBuilder {
     const builder = this.#createGroupBuilder(group!);
     if (inner.length === 0) await edit(builder);
     else await builder.replaceLegendEntry(inner[0]!, await this.#copyGroups(inner, edit));
-    return builder.getModel();
+    return noteCopy(group!, await builder.getModel());
   }
 }
 

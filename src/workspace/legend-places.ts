@@ -36,13 +36,26 @@ async function findPlace(
   return search(members, []);
 }
 
-/** Finds a member by its id, or by itself, where two should share an id. */
+/** For each copy that an edit made, the member that its line of copies began with. */
+const origins = new WeakMap<LegendMember, LegendMember>();
+const originOf = (member: LegendMember): LegendMember => origins.get(member) ?? member;
+
+/** From now on whoever holds the member finds the copy in its place. */
+export function noteCopy<M extends LegendMember>(member: LegendMember, copy: M): M {
+  origins.set(copy, originOf(member));
+  return copy;
+}
+
+/** Finds a member by its id, or by itself, where two should share an id, or else the copy that took its place. */
 export async function findMember(
   members: readonly LegendMember[],
   wanted: string | LegendMember,
 ): Promise<LegendPlace | undefined> {
   if (typeof wanted === 'string') return findPlace(members, (member) => member.getId() === wanted);
-  const place = await findPlace(members, (member) => member === wanted);
-  const id = wanted.getId();
-  return place === undefined && id !== undefined ? findMember(members, id) : place;
+  const [id, origin] = [wanted.getId(), originOf(wanted)];
+  return (
+    (await findPlace(members, (member) => member === wanted)) ??
+    (id === undefined ? undefined : await findMember(members, id)) ??
+    findPlace(members, (member) => originOf(member) === origin)
+  );
 }
