@@ -27,22 +27,20 @@ describe('merge', () => {
         { id: 'legend' },
         { name: 'no id' },
       ],
-      order: [1, 2, 2, 3],
+      order: [1, 2],
       defaultStyle: { stroke: {} },
     });
     expect([first, second]).toEqual(before);
   });
 
   it.each([
-    [{ appName: 'A' }, { appName: 'B' }, 'InvalidArgument: Cannot merge primitive values "A" and "B"'],
-    [{ s: { appCode: 'A' } }, { s: { appCode: 'B' } }, 'Cannot merge primitive values "***" and "***"'],
-    [{ user: { id: 1 } }, { user: { id: 2 } }, 'Both merged objects should have the same id property'],
-    [{ user: { id: 1 } }, { user: {} }, 'Both merged objects should have the same id property'],
-    [{ modes: 'none' }, { modes: [] }, 'Incompatible asset types: array and string'],
-    [{ modes: 5 }, { modes: {} }, 'Incompatible asset types: object and number'],
-    [{ modes: [1] }, { modes: {} }, 'Incompatible asset types: object and array'],
-  ])('refuses %j with %j', (first, second, message) => {
-    expect(() => merge(first, second)).toThrow(message);
+    [{ activeMode: 'survey' }, { activeMode: 'map' }],
+    [{ defaultStyle: { radius: 3 } }, { defaultStyle: { id: 'default', radius: 15, fill: {} } }],
+    [{ defaultStyle: 'own-style' }, { defaultStyle: { id: 'default' } }],
+    [{ modes: [{ id: 'map', name: 'survey' }] }, { modes: [{ id: 'map', name: 'map' }] }],
+    [{ isEulaSkipped: false }, { isEulaSkipped: true }],
+  ])('keeps the setting %j whole against %j', (first, second) => {
+    expect(merge(first, second)).toEqual(first);
   });
 
   it('keeps the prototype out of reach of a document', () => {

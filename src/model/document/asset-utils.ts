@@ -1,79 +1,42 @@
-import {
-  hasMethod,
-  InvalidArgument,
-  isAbsent,
-  isObject,
-  isPlainObject,
-  type PlainObject,
-} from '../../kernel/checks';
-import { isUnsafeKey } from '../../kernel/objects';
+import { hasMethod, isAbsent, isObject, isPlainObject, type PlainObject } from '../../kernel/checks';
+import { isUnsafeKey, ownMember } from '../../kernel/objects';
 import { SCHEMA_V01 } from './schema-versions';
 
 /** Documents from before the formats were named are of the first one. */
 export const getSchema = (asset: PlainObject): string => (asset.schema as string | undefined) ?? SCHEMA_V01;
 
 /**
- * Joins two asset documents: lists by the `id` of their elements, records member by member. Two plain values must
- * be equal. Neither document is changed.
+ * Joins two asset documents. Lists of records are joined by the `id` of their elements; of any other member that
+ * both have, the first document's counts, whole. Neither document is changed.
  */
 export function merge(first: PlainObject, second: PlainObject): PlainObject {
-  return mergeValues(first, second, '') as PlainObject;
-}
-
-function mergeValues(first: unknown, second: unknown, name: string): unknown {
-  if (Array.isArray(second)) {
-    if (!Array.isArray(first)) throw new Error(`Incompatible asset types: array and ${typeof first}`);
-    return mergeLists(first, second, name);
-  }
-  if (isObject(second)) {
-    // A list is no record: merged as one, it would turn into a record of its positions.
-    if (!isObject(first) || Array.isArray(first)) {
-      throw new Error(
-        `Incompatible asset types: object and ${Array.isArray(first) ? 'array' : typeof first}`,
-      );
-    }
-    return mergeRecords(first as PlainObject, second as PlainObject);
-  }
-  if (first === second) return first;
-  throw new InvalidArgument(
-    `Cannot merge primitive values "${shown(name, first)}" and "${shown(name, second)}"`,
-  );
-}
-
-function mergeLists(first: readonly unknown[], second: readonly unknown[], name: string): unknown[] {
-  const idsOfFirst = new Set(first.map(idOf));
-  const partners = new Map<unknown, unknown>();
-  const unpaired: unknown[] = [];
-  for (const element of second) {
-    const id = idOf(element);
-    if (!id || !idsOfFirst.has(id)) unpaired.push(element);
-    else if (!partners.has(id)) partners.set(id, element);
-  }
-  const joined = first.map((element) => {
-    const id = idOf(element);
-    return partners.has(id) ? mergeValues(element, partners.get(id), name) : element;
-  });
-  return [...joined, ...unpaired];
-}
-
-const idOf = (element: unknown): unknown => (isObject(element) ? (element as PlainObject).id : undefined);
-
-function mergeRecords(first: PlainObject, second: PlainObject): PlainObject {
   const merged: PlainObject = {};
   for (const key of new Set([...Object.keys(first), ...Object.keys(second)])) {
     if (isUnsafeKey(key)) continue;
-    if (key === 'id' && first.id !== second.id) {
-      throw new Error('Both merged objects should have the same id property');
-    }
-    const isShared = Object.hasOwn(first, key) && Object.hasOwn(second, key);
-    if (isShared && key !== 'schema') merged[key] = mergeValues(first[key], second[key], key);
-    else merged[key] = Object.hasOwn(first, key) ? first[key] : second[key];
+    const [own, other] = [ownMember(first, key), ownMember(second, key)];
+    if (isListOfRecords(own) && isListOfRecords(other)) merged[key] = joinLists(own, other);
+    else merged[key] = Object.hasOwn(second, key) ? (own ?? other) : own;
   }
   return merged;
 }
 
-const isSecret = (name: string): boolean => /pass|secret|token|credential|key|appcode|appid/i.test(name);
-const shown = (name: string, value: unknown): unknown => (isSecret(name) ? '***' : value);
+const isListOfRecords = (value: unknown): value is readonly PlainObject[] =>
+  Array.isArray(value) && value.every(isPlainObject);
+
+function joinLists(first: readonly PlainObject[], second: readonly PlainObject[]): PlainObject[] {
+  const idsOfFirst = new Set(first.map(({ id }) => id));
+  const partners = new Map<unknown, PlainObject>();
+  const unpaired: PlainObject[] = [];
+  for (const element of second) {
+    if (!element.id || !idsOfFirst.has(element.id)) unpaired.push(element);
+    else if (!partners.has(element.id)) partners.set(element.id, element);
+  }
+  const joined = first.map((element) => {
+    const partner = partners.get(element.id);
+    return partner === undefined ? element : merge(element, partner);
+  });
+  return [...joined, ...unpaired];
+}
 
 /**
  * The plain record of a model's fields, whose values may be promises. Referenced models are written in place as

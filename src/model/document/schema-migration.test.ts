@@ -201,3 +201,12 @@ describe('AssetsTransformer', () => {
     expect(() => assetsTransformer.transform({})).toThrow("it doesn't have schema property");
   });
 });
+
+it('knows a format by the path of its name, under any address', () => {
+  const read = (schema: string) => assetsTransformer.transform({ schema });
+  expect(read('http://gis.example:8080/a/webgis/jsonSchema/v1.0#')).toEqual({ schema: SCHEMA_V10 });
+  expect(read('http://gis.example/webgis/jsonSchema/v0.1')).toHaveProperty('featureSourceDescriptions');
+  expect(() => read('http://gis.example/webgis/jsonSchema/v1.01')).toThrow(
+    'gis.example/webgis/jsonSchema/v1.01',
+  );
+});

@@ -11,7 +11,7 @@ import { errorText } from '../../kernel/errors';
 import { Factory, matchesPartially } from '../../kernel/factories';
 import { IdGen } from '../../kernel/ids';
 import { cloneObject } from '../../kernel/objects';
-import { SCHEMA_V01, SCHEMA_V10 } from './schema-versions';
+import { knownSchemaOf, SCHEMA_V01, SCHEMA_V10 } from './schema-versions';
 
 /** Answers the same document in a later version of its format. */
 export type VersionTransformer = (document: PlainObject) => PlainObject;
@@ -39,7 +39,7 @@ export class AssetsTransformer {
       "asset is not a valid WebGIS asset - it doesn't have schema property",
     );
     checkVersion(outputSchemaVersion);
-    let document: PlainObject = { ...asset };
+    let document: PlainObject = { ...asset, schema: knownSchemaOf(asset.schema) };
     while (document.schema !== outputSchemaVersion) {
       document = this.transformerFor(document, outputSchemaVersion)(document);
     }
