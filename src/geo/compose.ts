@@ -5,6 +5,7 @@ import {
   type ImageTransformers,
 } from './coordinates-transformer';
 import { type CrsManagerInputs, createCrsManager } from './crs-manager';
+import { UtmQuobe } from './utm';
 
 export interface GeoInputs extends CrsManagerInputs {
   readonly imageTransformers?: ImageTransformers | undefined;
@@ -16,5 +17,6 @@ export function createGeo({ imageTransformers, ...crsInputs }: GeoInputs) {
   const coordinatesTransformer = new CoordinatesTransformer(imageTransformers);
   const boundingBoxConverter = new BoundingBoxConverter(coordinatesTransformer);
   const asyncGeometryFactory = createAsyncGeometryFactory(crsManager);
-  return { crsManager, coordinatesTransformer, boundingBoxConverter, asyncGeometryFactory };
+  const utmHelper = new UtmQuobe(crsManager, coordinatesTransformer);
+  return { utmHelper, crsManager, coordinatesTransformer, boundingBoxConverter, asyncGeometryFactory };
 }

@@ -40,6 +40,18 @@ describe('getCRS', () => {
     expect(assetsRepository.findAssets).toHaveBeenCalledOnce();
   });
 
+  test('names a code that nobody provides, once, and keeps no other waiting for one that is slow', async () => {
+    const error = vi
+      .spyOn(console, 'error')
+      .mockReset()
+      .mockImplementation(() => {});
+    const backendClient = (code: string) => (code === 'EPSG:1' ? new Promise(() => {}) : Promise.resolve({}));
+    const manager = managerOf(crsAssets, { backendClient });
+    manager.getCRS('EPSG:1');
+    for (const _time of [1, 2]) await expect(manager.getCRS('EPSG:2180')).rejects.toThrow(notFound);
+    expect(error.mock.calls).toEqual([[expect.anything(), expect.stringContaining('EPSG:2180')]]);
+  });
+
   test('asks each provider in turn for an unknown code, and again the next time', async () => {
     const failing: CrsProvider = vi.fn(async () => Promise.reject(new Error('offline')));
     const ignorant: CrsProvider = vi.fn(async () => undefined);

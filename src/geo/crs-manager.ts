@@ -38,7 +38,8 @@ const keyOf = (definition: CrsDefinition): string => JSON.stringify(Object.entri
 export class CRSManager {
   private readonly aliases = new Map<string, CrsDefinition>();
   private readonly cache = new Map<string, CrsBase>();
-  private readonly locker = new PromiseLocker('CRSManager cache');
+  private readonly lockers = new Map<string, PromiseLocker>();
+  private readonly missed = new Set<string>();
 
   constructor(
     private readonly factory: { create(info: CrsCreationInfo): CrsBase },
@@ -83,15 +84,22 @@ export class CRSManager {
     return alias === undefined ? definition : { ...alias, ...definition, base: alias.base };
   }
 
-  /** One at a time: whoever asks for the same system meanwhile finds it in the cache. */
-  private readonly retrieve = this.locker.liftToLocked(async (definition: CrsDefinition) => {
+  /** One at a time for each code: who asks for it meanwhile finds it in the cache, and no other code waits for it. */
+  private retrieve(definition: CrsDefinition): Promise<CrsBase> {
+    const locker =
+      this.lockers.get(definition.base) ?? new PromiseLocker(`CRSManager cache ${definition.base}`);
+    this.lockers.set(definition.base, locker);
+    return locker.liftToLocked(this.create)(definition);
+  }
+
+  private readonly create = async (definition: CrsDefinition): Promise<CrsBase> => {
     const known = this.cache.get(keyOf(definition));
     if (known !== undefined) return known;
     const crs = this.factory.create(await this.askProviders(definition));
     this.cache.set(keyOf(definition), crs);
     this.cache.set(keyOf({ ...definition, fixedAxes: crs.getAxes() }), crs);
     return crs;
-  });
+  };
 
   private async askProviders(definition: CrsDefinition): Promise<CrsCreationInfo> {
     for (const provider of this.crsProviders) {
@@ -102,6 +110,12 @@ export class CRSManager {
         logger.warn('One of the CRS providers returned rejected promise or thrown an exception');
         logger.warn(error);
       }
+    }
+    if (!this.missed.has(definition.base)) {
+      this.missed.add(definition.base);
+      logger.error(
+        `Nobody provides the coordinate system ${definition.base}. Add it to "crses" in the configuration.`,
+      );
     }
     throw new Error('CRSNotFound: Given crs was not provided by any of configured providers');
   }

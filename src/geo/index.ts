@@ -10,3 +10,4 @@ export * from './enclose-box';
 export * from './feature';
 export * from './geometry';
 export { GeometryHelper } from './geometry-helper';
+export { UtmQuobe } from './utm';
