@@ -37,8 +37,7 @@ export interface Map2DAdapterInputs<L> extends RendererInputs<L> {
   /** Receives the pointer events of the bare map. */
   readonly eventDispatcher: GestureDispatcher;
   readonly attribution: AttributionModel;
-  /** Without it there are no vector layers. */
-  readonly featureLayers?: FeatureLayers<L> | undefined;
+  readonly featureLayers: FeatureLayers<L>;
 }
 
 /** What each pointer event of the map is called, for a mouse and for a finger. */
@@ -176,7 +175,6 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     ...more: unknown[]
   ): Promise<DisplayedLayer<L>> => {
     const { featureLayers, widget } = this.inputs;
-    if (featureLayers === undefined) throw new Error('NotImplemented');
     const layer = await featureLayers.getItem(legendEntryModel, ...more);
     widget.addLayer(layer);
     if (zIndex !== undefined) widget.setLayerPriority(layer, zIndex);
@@ -187,7 +185,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   readonly removeLayer = async ({ layer, legendEntryModel }: DisplayedLayer<L>): Promise<void> => {
     this.inputs.widget.removeLayer(layer);
     this.announce('layerRemoved', layer);
-    if (legendEntryModel !== undefined) await this.inputs.featureLayers?.disposeItem(legendEntryModel);
+    if (legendEntryModel !== undefined) await this.inputs.featureLayers.disposeItem(legendEntryModel);
   };
 
   readonly getAdapterAttribution = (): AttributionModel => this.inputs.attribution;

@@ -135,7 +135,7 @@ export async function createMap({ entries, displayCRS, layerCreators, featureLay
     createLegendClusterer: (crs) => new LegendClusterer(crs, clustering),
     widget,
     layerCreators: layerCreators ?? [[{ service: {} }, createTextLayer]],
-    featureLayers,
+    featureLayers: featureLayers ?? { getItem: async (entry) => entry.getId()!, disposeItem: async () => {} },
     eventDispatcher,
     attribution: NoAttributionModel,
     lifetime,

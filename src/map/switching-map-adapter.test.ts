@@ -7,6 +7,7 @@ import { SwitchingMapAdapter } from './switching-map-adapter';
 const contextOf = (mode: string) => ({
   mode,
   mapadapter: new EventSourceMixin<MapAdapterEvents>() as unknown as MapAdapter,
+  featuresProvider: {} as never,
 });
 const create2D = vi.fn(async () => contextOf('2D'));
 const create3D = vi.fn(async () => contextOf('3D'));

@@ -2,6 +2,7 @@ import type { EventHandler, Listenable } from '../kernel/contracts';
 import { getLogger } from '../kernel/logging';
 import { createDeferred, keepPending } from '../kernel/promises';
 import type { ConfigurationModel } from '../model/client-configuration';
+import type { FeaturesProvider } from './features/features-provider';
 import type { MapAdapter, MapAdapterEvents } from './map-adapter';
 import type { MapModeDetector } from './map-mode-detector';
 
@@ -10,6 +11,7 @@ export type MapMode = '2D' | '3D';
 /** What belongs to one map: its adapter and whatever stands beside it. */
 export interface MapContext {
   readonly mapadapter: MapAdapter;
+  readonly featuresProvider: FeaturesProvider;
 }
 
 /** Builds the map of each mode; a client without 3D has no creator for it. */

@@ -5,17 +5,16 @@ import { MapConfigurationModel, MapConfigurationModelProvider } from '../../mode
 import { StringValueAttributionModel } from '../../workspace/attributions';
 import type { Workspace } from '../../workspace/compose';
 import { ClusterPropertiesFactory, type LayerSource } from '../cluster-properties';
-import type { MapGestures } from '../gestures';
 import { LegendClusterer } from '../legend-clusterer';
 import type { LayerCreatorRow } from '../legend-display';
 import { Map2DAdapter } from '../map-2d-adapter';
+import { createFeatureLayers, type FeatureLayerInputs, featureLayerRows } from './features';
 import { GeoJsonMap2DFactory, widgetLayerTranslators } from './features/widget-layers';
 import { createLayerCreators, type LayerInputs } from './layers/layer-creators';
 import { LeafletMap } from './leaflet-map';
 
-export interface MapInputs extends LayerInputs {
+export interface MapInputs extends LayerInputs, FeatureLayerInputs {
   readonly workspace: Workspace;
-  readonly gestures: MapGestures;
   readonly container: HTMLElement;
   /** Rows that stand ahead of the built-in ones. */
   readonly extendedLayerCreatorFactoryPatterns?: readonly LayerCreatorRow<L.Layer>[];
@@ -43,7 +42,16 @@ export async function createMapAdapter(inputs: MapInputs) {
     mapConfiguration.getMinHeight(),
     mapConfiguration.getMaxHeight(),
   ]);
-  const widget = new LeafletMap({ container, minHeight: minHeight!, maxHeight: maxHeight!, lifetime });
+  const { featureLayers, featuresProvider, claimPointer } = createFeatureLayers(inputs, () =>
+    widget.getEnclosingBounds(),
+  );
+  const widget: LeafletMap = new LeafletMap({
+    container,
+    minHeight: minHeight!,
+    maxHeight: maxHeight!,
+    claimPointer,
+    lifetime,
+  });
   const clusterPropertiesFactory = new ClusterPropertiesFactory(
     extendedClusteringPreprocessorsFactoryPatterns,
   );
@@ -58,11 +66,15 @@ export async function createMapAdapter(inputs: MapInputs) {
     activeCameraPositionHandle: workspace.activeCameraPositionHandleMain,
     createLegendClusterer: (crs) => new LegendClusterer(crs, clustering),
     widget,
-    layerCreators: createLayerCreators(inputs, extendedLayerCreatorFactoryPatterns),
+    layerCreators: [
+      ...createLayerCreators(inputs, extendedLayerCreatorFactoryPatterns),
+      ...featureLayerRows(featureLayers, inputs),
+    ],
+    featureLayers,
     attribution,
     lifetime,
   });
-  return { mapadapter, minHeight: minHeight!, widget };
+  return { mapadapter, featuresProvider, minHeight: minHeight!, widget };
 }
 
 export type Map2DContext = Awaited<ReturnType<typeof createMapAdapter>>;

@@ -13,8 +13,10 @@ import type {
   PointerEventType,
 } from '../map-widget';
 import { getHeight, getScale, getZoomLevel } from '../zoom-levels';
+import { encloseView } from './features/view-box';
 import { handlersOf } from './layer-status';
 import { fromWidgetLatLng, toWidgetBounds, toWidgetLatLng } from './positions';
+import { ShapeCanvas } from './shape-canvas';
 import { createWidgetCrs } from './widget-crs';
 
 export interface LeafletMapInputs {
@@ -22,6 +24,8 @@ export interface LeafletMapInputs {
   /** How near and how far the camera may be, in metres. */
   readonly minHeight: number;
   readonly maxHeight: number;
+  /** Is asked first about each pointer event. One that it claims is none of the bare map. */
+  readonly claimPointer?: (event: L.LeafletMouseEvent) => boolean;
   readonly lifetime: Lifetime;
 }
 
@@ -43,6 +47,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
   private readonly layers = L.layerGroup();
   private readonly loadHandlers = new Map<L.Layer, L.LeafletEventHandlerFnMap>();
   private map!: L.Map;
+  private crs!: CrsBase;
   private mapLifetime: Lifetime | undefined;
   private target: CameraTarget | undefined;
   private isZooming = false;
@@ -66,6 +71,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     this.lastOwnMove = performance.now();
     const map = L.map(container, {
       ...options,
+      renderer: new ShapeCanvas(),
       attributionControl: false,
       zoomControl: false,
       trackResize: false,
@@ -79,6 +85,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     // is being moved.
     map.options.maxBounds = toWidgetBounds(crs.getWgs84BBox());
     this.map = map;
+    this.crs = crs;
     this.mapLifetime.add(() => {
       map.remove();
       // A zoom that is under way would go on without its map.
@@ -129,6 +136,8 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
       east: bounds.getEast(),
     };
   };
+
+  readonly getEnclosingBounds = (): Wgs84Box | undefined => encloseView(this.map, this.crs);
 
   readonly toLatLng = ({ x, y }: ScreenPoint): LatLng =>
     fromWidgetLatLng(this.map.containerPointToLatLng([x, y]));
@@ -228,6 +237,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
         if (isHeld) return;
         isHeld = true;
       }
+      if (this.inputs.claimPointer?.(event as L.LeafletMouseEvent)) return;
       this.announce('pointer', { type: type as PointerEventType, position: fromWidgetLatLng(latlng) });
     });
   }

@@ -29,11 +29,11 @@ const square = (latitude: number): [number, number][] => [
 ];
 const turned = (ring: [number, number][]) => ring.map(([latitude, longitude]) => [longitude, latitude]);
 
-test('several polygons stay several polygons, without their holes', () => {
+test('several polygons stay several polygons, with their holes', () => {
   const shape = new MultiPolygon(crs, [[square(54), square(54)], [square(60)]]);
   expect((layerOf(shape)!.toGeoJSON() as GeoJsonFeature).geometry).toEqual({
     type: 'MultiPolygon',
-    coordinates: [[turned(square(54))], [turned(square(60))]],
+    coordinates: [[turned(square(54)), turned(square(54))], [turned(square(60))]],
   });
   const polygon = L.polygon([]).setLatLngs(
     factory.createGeometry({ type: 'MultiPolygon', coordinates: shape.getCoords() }) as never,

@@ -38,7 +38,7 @@ const makers: Readonly<Record<string, 'marker' | 'polyline' | 'polygon' | 'featu
   MultiPolygon: 'polygon',
 };
 
-/** Makes layers of the map widget from geometries in degrees, latitude first. Holes are not drawn. */
+/** Makes layers of the map widget from geometries in degrees, latitude first. */
 export class GeoJsonMap2DFactory<L extends WidgetLayer> {
   constructor(private readonly widget: MapWidget<L>) {}
 
@@ -50,12 +50,9 @@ export class GeoJsonMap2DFactory<L extends WidgetLayer> {
 
   /** The positions in the form that the setters of the matching layer take; for a multi-point its markers. */
   readonly createGeometry = ({ type, coordinates }: Shape): unknown => {
-    if (type === 'Polygon') return coordinates[0] ?? [];
     if (type === 'MultiPoint') {
       return (coordinates as readonly Position[]).map((each) => this.widget.marker(each));
     }
-    // Each polygon in a list of its own: the widget takes a second ring for a hole in the first.
-    if (type === 'MultiPolygon') return (coordinates as readonly Structure[][]).map(([outer]) => [outer]);
     return coordinates;
   };
 

@@ -1,0 +1,273 @@
+import L from 'leaflet';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { FeatureChunk, FeatureReference } from '../../../data';
+import { EmptyGeometry, Feature } from '../../../geo';
+import type { FeatureEvent } from '../../gestures';
+import { featureOf, openMap, pointOf } from './layers-fixture';
+
+afterEach(() => vi.restoreAllMocks());
+
+const ring = (reach: number) =>
+  [
+    [-1, -1],
+    [-1, 1],
+    [1, 1],
+    [1, -1],
+    [-1, -1],
+  ].map(([y, x]) => [52 + y! * reach, 19 + x! * reach]);
+const square = (id: string) => featureOf(id, 'Polygon', [ring(2)]);
+const filled = (color: string) => ({ fill: { color } });
+const icon = { image: 'resources/location.png', size: [20, 20] };
+const driven = (style: object, references: Record<string, string>) => ({
+  primary: {
+    type: 'includePropertyValueStyle',
+    style,
+    entries: Object.entries(references).map(([propertyName, styleValueReference]) => ({
+      propertyName,
+      styleValueReference,
+    })),
+  },
+});
+
+it('draws holes, and keeps layers in their order whichever loads last', async () => {
+  const map = await openMap();
+  const upper = await map.addLayer('upper', filled('#ff0000'), 2);
+  await upper.answer([featureOf('frame', 'MultiPolygon', [[ring(2), ring(1)]])]);
+  const lower = await map.addLayer('lower', filled('#ffff00'), 1);
+  await lower.answer([square('ground')]);
+  await map.expectColor([52, 19], '#ffff00');
+  await map.expectColor([53.5, 19], '#ff0000');
+  map.widget.setLayerPriority(lower.shown.layer, 3);
+  await map.expectColor([53.5, 19], '#ffff00');
+});
+
+it('leaves out what cannot be drawn, with one warning, and draws the rest', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const map = await openMap();
+  const towns = await map.addLayer(
+    'towns',
+    driven({}, { paint: 'fill/color', size: 'radius', image: 'icon/image' }),
+  );
+  await towns.answer([
+    pointOf('first', { paint: 'tan' }),
+    new Feature(EmptyGeometry, {}, 'nowhere'),
+    pointOf('', {}),
+    pointOf('unknown colour', { paint: 'mauvish' }),
+    pointOf('variable', { paint: 'var(--a)' }),
+    pointOf('text for a number', { size: '4' }),
+    pointOf('unknown scheme', { image: 'ftp://a/b.png' }),
+    pointOf('last'),
+  ]);
+  expect(await towns.getIds()).toEqual(['first', 'last']);
+  expect(towns.told).not.toContain('failure');
+  expect(warn).toHaveBeenCalledOnce();
+});
+
+describe('selection and editing', () => {
+  it('leaves one shape in the right style after quick changes', async () => {
+    const map = await openMap();
+    const towns = await map.addLayer('towns', { primary: {}, selection: { icon } });
+    await towns.answer([pointOf('a'), featureOf('road', 'LineString', ring(1))]);
+    const { selectedFeaturesHandle } = map.data;
+    const references = ['a', 'road'].map((id) => new FeatureReference(id, towns.moniker));
+    const looks = () =>
+      map
+        .getShapes()
+        .map((shape) => (shape instanceof L.Path ? (shape.options.dashArray ?? 'solid') : 'icon'))
+        .sort();
+    for (let round = 0; round < 5; round++) {
+      await selectedFeaturesHandle.add(references);
+      await selectedFeaturesHandle.clear();
+    }
+    await selectedFeaturesHandle.add(references);
+    await expect.poll(looks).toEqual(['2, 2', 'icon']);
+    await selectedFeaturesHandle.clear();
+    await expect.poll(looks).toEqual(['solid', 'solid']);
+  });
+
+  it('hides the edited feature, by source and id, until another is edited', async () => {
+    const map = await openMap();
+    const towns = await map.addLayer('towns');
+    await towns.answer([pointOf('a'), pointOf('b', {}, [53, 19])]);
+    const trees = await map.addLayer('trees');
+    await trees.answer([pointOf('a', {}, [51, 19])]);
+    const { editingFeatureHandle, selectedFeaturesHandle } = map.data;
+    await selectedFeaturesHandle.add([new FeatureReference('a', towns.moniker)]);
+    await editingFeatureHandle.loadModel(new FeatureReference('a', towns.moniker));
+    await map.expectColor([52, 19], undefined);
+    await map.expectColor([51, 19], '#0000ff');
+    await editingFeatureHandle.loadModel(new FeatureReference('b', towns.moniker));
+    await map.expectColor([52, 19], '#00ff00');
+    await map.expectColor([53, 19], undefined);
+    await editingFeatureHandle.unsetModel();
+    await map.expectColor([53, 19], '#0000ff');
+  });
+});
+
+describe('gestures', () => {
+  async function openTappableMap() {
+    const map = await openMap();
+    const heard: [string, FeatureEvent][] = [];
+    const hear = (gesture: string) => (event: FeatureEvent) => void heard.push([gesture, event]);
+    const gestures = ['click', 'tap', 'hold', 'dragstart', 'drag', 'dragend'];
+    map.gestures.eventDispatcherManager.setDefaultDispatcherMap({
+      '*': Object.fromEntries(gestures.map((name) => [name, hear(name)])),
+    });
+    map.gestures.extendedMapEventDispatcher.addEventListener('tap', hear('bare'));
+    const fire = (type: string, position: number[], [right, down] = [0, 0]) => {
+      const { x, y } = map.pixelOf(position);
+      const event = new MouseEvent(type, { bubbles: true, clientX: x + right!, clientY: y + down! });
+      document.elementFromPoint(event.clientX, event.clientY)!.dispatchEvent(event);
+    };
+    const tap = async (position: number[], offset?: [number, number]) => {
+      heard.length = 0;
+      fire('click', position, offset);
+      await vi.waitUntil(() => heard.some(([gesture]) => gesture !== 'click'));
+      return heard.at(-1)![1];
+    };
+    return { ...map, heard, fire, tap };
+  }
+
+  it('takes a tap for what it hits, else for a point or line nearby, else for the polygon', async () => {
+    const map = await openTappableMap();
+    const below = await map.addLayer('below', {}, 1);
+    await below.answer([
+      featureOf('wells', 'MultiPoint', [
+        [51, 19],
+        [52, 19],
+      ]),
+      featureOf('road', 'LineString', [
+        [53, 18],
+        [53, 20],
+      ]),
+    ]);
+    const icons = await map.addLayer('icons', { icon }, 2);
+    await icons.answer([pointOf('pin', {}, [52, 18])]);
+    const above = await map.addLayer('above', {}, 3);
+    await above.answer([square('field')]);
+    const idAt = async (position: number[], offset?: [number, number]) =>
+      (await map.tap(position, offset)).feature.getId();
+    expect(await idAt([53, 19], [0, 12])).toBe('road');
+    expect(await idAt([53, 19], [0, 18])).toBe('field');
+    expect(await idAt([52, 18], [9, 9])).toBe('pin');
+    expect(await idAt([52, 19], [12, 0])).toBe('wells');
+    expect(map.heard.map(([gesture]) => gesture)).toEqual(['click', 'tap']);
+    const [, { position, metadata }] = map.heard[1]!;
+    expect([position.getCoords(), position.getCRS().getAxes(), metadata!.getFeatureClassId()]).toEqual([
+      [52, 19],
+      'neu',
+      below.moniker,
+    ]);
+    expect((await map.tap([52, 22])).metadata).toBeUndefined();
+  });
+
+  it('lets a finger keep its hold on a marker whose look changes', async () => {
+    const map = await openTappableMap();
+    const { changeHandle } = await map.addLayer(
+      { id: 'm', type: 'inMemoryStore', name: 'vertices' },
+      driven({ icon }, { angle: 'icon/rotationAngle' }),
+    );
+    const id = changeHandle.createFeature(pointOf('x', { draggable: true })).getId()!;
+    const image = await vi.waitUntil(() => map.container.querySelector('img'));
+    map.fire('mousedown', [52, 19]);
+    map.fire('mousemove', [52, 19], [10, 0]);
+    changeHandle.updateFeature(id, new FeatureChunk(null, { angle: '45' }));
+    await expect.poll(() => image.style.transform).toBe('rotate(45deg)');
+    map.fire('mousemove', [52, 20]);
+    map.fire('mouseup', [52, 20]);
+    await expect
+      .poll(() => map.heard.map(([gesture]) => gesture))
+      .toEqual(['dragstart', 'drag', 'drag', 'dragend']);
+    expect(map.heard.at(-1)![1].position.getCoords()[1]).toBeCloseTo(20, 1);
+  });
+});
+
+describe('labels and pop-ups', () => {
+  const labelsOf = (container: HTMLElement) => [
+    ...container.querySelectorAll<HTMLElement>('.leaflet-tooltip'),
+  ];
+
+  it('shows values as text, in a look that no attribute can break out of', async () => {
+    const map = await openMap();
+    const textStyle = { propertyName: 'names.own', style: { color: '#fff', backgroundColor: '#0097ba' } };
+    const towns = await map.addLayer('towns', driven({ textStyle }, { font: 'textStyle/style/font' }));
+    await towns.answer([
+      pointOf('a', { names: { own: '<b>A</b>' }, font: 'x} body {display: none', tooltipDirection: 'top' }),
+      pointOf('nameless', {}, [53, 19]),
+    ]);
+    const [label, ...others] = labelsOf(map.container);
+    expect([label!.textContent, others]).toEqual(['<b>A</b>', []]);
+    expect(getComputedStyle(label!)).toMatchObject({ color: 'rgb(255, 255, 255)', opacity: '0.9' });
+    expect(getComputedStyle(label!, '::before').borderTopColor).toBe('rgb(0, 151, 186)');
+    expect(getComputedStyle(document.body).display).toBe('block');
+    await map.mapadapter.removeLayer(towns.shown);
+    expect(labelsOf(map.container)).toEqual([]);
+  });
+
+  it('shows no label over another, and keeps those that stand through a pan', async () => {
+    const map = await openMap();
+    const towns = await map.addLayer('towns', { textStyle: { propertyName: 'name' } });
+    const features = Array.from({ length: 900 }, (_, n) =>
+      pointOf(`${n}`, { name: `Town ${n}` }, [49 + (n % 30) / 5, 16 + n / 150]),
+    );
+    await towns.answer(features);
+    const before = labelsOf(map.container);
+    map.pan(5);
+    await towns.answer(features);
+    const boxes = labelsOf(map.container).map((label) => label.getBoundingClientRect());
+    const overlapping = boxes.filter((a) =>
+      boxes.some(
+        (b) => a !== b && a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom,
+      ),
+    );
+    expect(boxes.length).toBeGreaterThan(10);
+    expect(overlapping).toEqual([]);
+    expect(before.filter((label) => label.isConnected).length).toBeGreaterThan(before.length * 0.8);
+  });
+
+  it('opens a cleaned pop-up at a feature that asks for one', async () => {
+    const creator = () => async () => '<b>Here</b><img src="x:" onerror="alert(1)">';
+    const map = await openMap(undefined, {
+      extendedPopupContentResolverFactoryPatterns: [
+        { pattern: [{ instantPopup: { type: 'note' } }], creator },
+      ],
+    });
+    const towns = await map.addLayer('towns');
+    await towns.answer([
+      pointOf('a', { instantPopup: { type: 'note', cssClassName: 'note' } }),
+      pointOf('b', { instantPopup: { type: 'other' } }),
+    ]);
+    const popups = [...map.container.querySelectorAll('.leaflet-popup.note .leaflet-popup-content')];
+    expect(popups.map(({ innerHTML }) => innerHTML)).toEqual([
+      expect.stringMatching(/^<b>Here<\/b><img[^o]*>$/),
+    ]);
+    expect(await towns.getIds()).toEqual(['a', 'b']);
+  });
+});
+
+it('finds drawn features by reference and by class', async () => {
+  const map = await openMap();
+  const { featuresProvider: provider } = map;
+  expect(await provider.filterFeaturesByPredicate('any')).toEqual([]);
+  const roads = await map.addLayer('roads', {}, 2);
+  await roads.answer([featureOf('a', 'LineString', ring(1))]);
+  const towns = await map.addLayer('towns', {}, 1);
+  await towns.answer([pointOf('a'), pointOf('b')]);
+  const [roadA, townB, townC] = [
+    new FeatureReference('a', roads.moniker),
+    new FeatureReference('b', towns.moniker),
+    new FeatureReference('c', towns.moniker),
+  ];
+
+  expect(provider.getEnabledFeatureClassIds()).toEqual([towns.moniker, roads.moniker]);
+  const found = await provider.filterFeaturesByReferences([roadA, townC, townB]);
+  expect(found.map((each) => each.getGeometry().getType())).toEqual(['LineString', 'Point']);
+  const named = await provider.filterFeaturesAndMetadataByPredicate((each) => each.getId() === 'a');
+  expect(named.map(({ metadata }) => metadata.featureClassId)).toEqual([towns.moniker, roads.moniker]);
+  await expect(provider.getFeatureByReference(townC)).rejects.toThrow(
+    `feature ${townC.getId()} does not exist on the map`,
+  );
+  await expect(provider.filterFeaturesByPredicate('any')).rejects.toThrow(
+    'must be an existing feature class identifier',
+  );
+});

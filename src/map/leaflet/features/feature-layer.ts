@@ -1,0 +1,302 @@
+import L from 'leaflet';
+import { type CoordinatesTransformer, type CrsBase, type Feature, Point } from '../../../geo';
+import { checkThat } from '../../../kernel/checks';
+import { errorText } from '../../../kernel/errors';
+import type { Lifetime } from '../../../kernel/lifetime';
+import { PromiseLocker } from '../../../kernel/locks';
+import { getLogger, logFailure } from '../../../kernel/logging';
+import { isPromise, nextTask } from '../../../kernel/promises';
+import type { WritableFeatureLayer } from '../../features/appending-strategies';
+import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer-registry';
+import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';
+import type { LayerStyles } from '../../styles/composers';
+import type { FeaturePreprocessor } from './instant-popups';
+import { createLabel, type Label } from './labels';
+import type { Look, Map2DStyleHelper } from './looks';
+import { areAlike, copyShape, createShapes, IconMarker, isPointShape, type Shape } from './shapes';
+
+/** What all vector layers of a map share. */
+export interface FeatureLayerContext {
+  /** EPSG:4326 with the latitude first, as the widget takes positions. */
+  readonly crs: CrsBase;
+  readonly coordinatesTransformer: Pick<CoordinatesTransformer, 'transformGeometry'>;
+  readonly layerManager: Map2DWfsLayerManager<Map2DFeatureLayer>;
+  readonly styleHelper: Map2DStyleHelper;
+  readonly featurePreprocessors: readonly FeaturePreprocessor[];
+  readonly eventDispatcherManager: MapGestures['eventDispatcherManager'];
+  /** Told when labels may have to come, go or move. */
+  readonly placeLabels: () => void;
+  readonly lifetime: Lifetime;
+}
+
+/** A feature with what shows it. One that cannot be drawn has no shapes, until an edit or a read mends it. */
+interface Member {
+  readonly feature: Feature;
+  readonly shapes: readonly Shape[];
+  readonly look?: Look;
+  readonly label?: Label | undefined;
+}
+
+/** One shape that a finger may mean. */
+export interface Target {
+  readonly layer: Map2DFeatureLayer;
+  readonly featureId: string;
+  readonly shape: Shape;
+}
+
+const logger = getLogger('Map2DFeatureLayer');
+/** Milliseconds for which the making of shapes may keep the page waiting. */
+const longestTurn = 12;
+/** The widget orders icons by their height on the screen. A step of priority outweighs any screen. */
+const iconsPerPriority = 10_000;
+
+/** Shows features of one source, each by its id. Its changes are carried out one after the other, as asked for. */
+export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, WritableFeatureLayer {
+  priority: number | undefined;
+  protected map: L.Map | undefined;
+  private readonly members = new Map<string, Member>();
+  private readonly changes = new PromiseLocker('Map2DFeatureLayer');
+  private hasWarned = false;
+
+  constructor(
+    readonly moniker: string,
+    private readonly styles: LayerStyles,
+    protected readonly context: FeatureLayerContext,
+  ) {
+    super();
+  }
+
+  override onAdd(map: L.Map): this {
+    this.map = map;
+    this.context.layerManager.addLayer(this);
+    map.on('moveend', this.context.placeLabels, this);
+    for (const [id, member] of this.members) this.show(id, member);
+    this.arrange();
+    // Off the map, the layer has heard nothing of the selection.
+    this.refreshFeatures([...this.members.keys()]).catch(logFailure(logger, 'Styling the features'));
+    return this;
+  }
+
+  override onRemove(map: L.Map): this {
+    for (const member of this.members.values()) this.hide(member);
+    this.map = undefined;
+    this.context.layerManager.removeLayer(this);
+    map.off('moveend', this.context.placeLabels, this);
+    this.context.placeLabels();
+    return this;
+  }
+
+  getMap(): L.Map | undefined {
+    return this.map;
+  }
+
+  /** Counts also when it is set before the layer is on a map. */
+  setZIndex(zIndex: number): void {
+    checkThat(typeof zIndex === 'number', 'zIndex must be an integer');
+    if (zIndex === this.priority) return;
+    this.priority = zIndex;
+    if (this.map === undefined) return;
+    for (const { shape } of this.getTargets()) this.liftIcon(shape);
+    this.context.layerManager.updateOrder();
+    this.context.placeLabels();
+  }
+
+  bringToFront(): void {
+    for (const { shapes } of this.members.values()) {
+      for (const shape of shapes) if (shape instanceof L.Path) shape.bringToFront();
+    }
+  }
+
+  getFeatures(): Feature[] {
+    return [...this.members.values()].filter(isDrawn).map(({ feature }) => feature);
+  }
+
+  getLabels(): Label[] {
+    const labels: Label[] = [];
+    for (const { label } of this.members.values()) if (label !== undefined) labels.push(label);
+    return labels;
+  }
+
+  /** From the lowest up. */
+  *getTargets(): Iterable<Target> {
+    for (const [featureId, { shapes }] of this.members) {
+      for (const shape of shapes) yield { layer: this, featureId, shape };
+    }
+  }
+
+  /** A feature that a read has brought already is replaced. */
+  insertFeatures(features: readonly Feature[]): Promise<void> {
+    return this.inTurn(() => this.change(features));
+  }
+
+  /** Passes over features that the layer does not hold. */
+  updateFeatures(features: readonly Feature[]): Promise<void> {
+    return this.inTurn(() => this.change(features.filter((feature) => this.members.has(feature.getId()!))));
+  }
+
+  deleteFeaturesByIds(featureIds: readonly string[]): Promise<void> {
+    return this.inTurn(() => this.change([], featureIds));
+  }
+
+  /** A feature whose new style cannot be drawn keeps its look. */
+  refreshFeatures(featureIds: readonly string[]): Promise<void> {
+    return this.inTurn(async () => {
+      const features = featureIds.flatMap((id) => this.members.get(id)?.feature ?? []);
+      this.commit((await this.prepare(features)).filter(isDrawn), []);
+    });
+  }
+
+  /** Tells the group of the layer's source, each gesture in a task of its own. */
+  fireGestures(gestures: readonly MapGesture[], { featureId, shape }: Target, pointer?: L.LatLng): void {
+    const { crs, eventDispatcherManager, lifetime } = this.context;
+    const feature = this.members.get(featureId)?.feature;
+    const place = isPointShape(shape) ? shape.getLatLng() : pointer;
+    if (feature === undefined || place === undefined) return;
+    for (const gesture of gestures) {
+      const event = {
+        feature,
+        metadata: new FeatureMetadata(this.moniker),
+        position: new Point(crs, [place.lat, place.lng]),
+      };
+      lifetime.timeout(() => {
+        eventDispatcherManager
+          .getDispatcherForGroup(this.moniker)
+          .fireEvent(gesture, event)
+          .catch(logFailure(logger, `A listener of "${gesture}"`));
+      }, 0);
+    }
+  }
+
+  protected inTurn(change: () => Promise<void>): Promise<void> {
+    return this.changes.liftToLocked(change)();
+  }
+
+  /** To be called in turn: makes these the layer's features, and leaves those alone that it draws already. */
+  protected keepOnly(features: ReadonlyMap<string, Feature>): Promise<void> {
+    return this.change(
+      [...features.values()].filter((feature) => !this.draws(feature.getId()!)),
+      [...this.members.keys()].filter((id) => !features.has(id)),
+    );
+  }
+
+  protected draws(featureId: string): boolean {
+    const member = this.members.get(featureId);
+    return member !== undefined && isDrawn(member);
+  }
+
+  private async change(features: readonly Feature[], goneIds: readonly string[] = []): Promise<void> {
+    this.commit(await this.prepare(features), goneIds);
+  }
+
+  /** Makes shapes off the map, and gives the page its turn in between. Runs for every feature: it waits only where it must. */
+  private async prepare(features: readonly Feature[]): Promise<Member[]> {
+    const { crs, coordinatesTransformer, layerManager, styleHelper, featurePreprocessors } = this.context;
+    const members: Member[] = [];
+    let alikeCrs = crs;
+    let turnStart = performance.now();
+    for (const [index, given] of features.entries()) {
+      if (index % 64 === 63 && performance.now() - turnStart > longestTurn) {
+        await nextTask();
+        turnStart = performance.now();
+      }
+      const id = given.getId();
+      if (!id) {
+        this.leaveOut(given, 'InvalidArgument: feature id must be provided');
+        continue;
+      }
+      try {
+        const feature =
+          given.getCRS() === alikeCrs ? given : await coordinatesTransformer.transformGeometry(given, crs);
+        if (feature === given) alikeCrs = given.getCRS();
+        const style = this.styles[layerManager.getFeatureState(this.moniker, id)](feature);
+        const translated = styleHelper.translate(style);
+        const look = isPromise(translated) ? await translated : translated;
+        const held = this.members.get(id);
+        if (held?.feature === feature && held.look === look) continue;
+        const shapes = createShapes(feature, look);
+        for (const preprocess of held !== undefined && isDrawn(held) ? [] : featurePreprocessors) {
+          const work = preprocess(shapes[0]!, feature);
+          if (isPromise(work)) await work;
+        }
+        members.push({ feature, look, shapes, label: createLabel(feature, look.label, shapes[0]!) });
+      } catch (error) {
+        members.push(this.leaveOut(given, error));
+      }
+    }
+    return members;
+  }
+
+  /** In one step, so that no frame shows half of a change. */
+  private commit(members: readonly Member[], goneIds: readonly string[]): void {
+    for (const id of goneIds) {
+      this.hide(this.members.get(id));
+      this.members.delete(id);
+    }
+    let hasGrown = false;
+    for (const member of members) {
+      const id = member.feature.getId()!;
+      const former = this.members.get(id);
+      if (former !== undefined && areAlike(former.shapes, member.shapes)) {
+        for (const [at, shape] of former.shapes.entries()) copyShape(shape, member.shapes[at]!, member.look!);
+        const label = member.label && { ...member.label, shape: former.shapes[0]! };
+        this.members.set(id, { ...member, shapes: former.shapes, label });
+        continue;
+      }
+      this.hide(former);
+      this.members.delete(id);
+      this.members.set(id, member);
+      for (const shape of member.shapes) this.followDragging({ layer: this, featureId: id, shape });
+      this.show(id, member);
+      hasGrown = true;
+    }
+    if (hasGrown) this.arrange();
+    else if (members.length + goneIds.length > 0) this.context.placeLabels();
+  }
+
+  private arrange(): void {
+    if (this.map === undefined) return;
+    this.context.layerManager.updateOrder(this);
+    this.context.placeLabels();
+  }
+
+  private show(id: string, member: Member): void {
+    try {
+      for (const shape of member.shapes) {
+        this.liftIcon(shape);
+        this.map?.addLayer(shape);
+      }
+    } catch (error) {
+      // The map's coordinate system has no place for it.
+      this.hide(member);
+      this.members.set(id, this.leaveOut(member.feature, error));
+    }
+  }
+
+  private hide(member: Member | undefined): void {
+    for (const shape of member?.shapes ?? []) shape.remove();
+  }
+
+  private liftIcon(shape: Shape): void {
+    if (shape instanceof IconMarker)
+      shape.setZIndexOffset(Math.round((this.priority ?? -1) * iconsPerPriority));
+  }
+
+  private followDragging(target: Target): void {
+    if (!(target.shape instanceof IconMarker && target.shape.options.draggable)) return;
+    for (const gesture of ['dragstart', 'drag', 'dragend'] as const) {
+      target.shape.on(gesture, () => this.fireGestures([gesture], target));
+    }
+  }
+
+  private leaveOut(feature: Feature, error: unknown): Member {
+    if (!this.hasWarned) {
+      logger.warn(
+        `The layer ${this.moniker} cannot draw some features, the first of them ${feature.getId()}: ${errorText(error)}`,
+      );
+    }
+    this.hasWarned = true;
+    return { feature, shapes: [] };
+  }
+}
+
+const isDrawn = ({ shapes }: Member): boolean => shapes.length > 0;

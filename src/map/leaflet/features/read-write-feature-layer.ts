@@ -1,0 +1,134 @@
+import type L from 'leaflet';
+import { lastValueFrom, type Observable, Subject, takeUntil, toArray } from 'rxjs';
+import type { Feature, Wgs84Box } from '../../../geo';
+import { errorText } from '../../../kernel/errors';
+import { getLogger, logFailure } from '../../../kernel/logging';
+import type { LayerStyles } from '../../styles/composers';
+import { tellFailure, tellRecovery } from '../layer-status';
+import { type FeatureLayerContext, Map2DFeatureLayer } from './feature-layer';
+
+export interface FeaturesReader {
+  /** Encloses all that the map shows. Nothing when that is no place on earth. */
+  getView(): Wgs84Box | undefined;
+  getFeatures(box: Wgs84Box): Observable<Feature>;
+}
+
+/** What edits made of features since a read began; null for deleted ones. The read may know nothing of it. */
+type Edits = Map<string, Feature | null>;
+
+const logger = getLogger('Map2DReadWriteFeatureLayer');
+
+const contains = (outer: Wgs84Box, inner: Wgs84Box): boolean =>
+  inner.south >= outer.south &&
+  inner.west >= outer.west &&
+  inner.north <= outer.north &&
+  inner.east <= outer.east;
+
+/** A vector layer that holds the features of the view: it reads when the view leaves what it has read. */
+export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
+  private readonly readEnds = new Subject<void>();
+  /** Of the read that counts; nothing between reads. */
+  private edits: Edits | undefined;
+  private cachedBox: Wgs84Box | undefined;
+
+  constructor(
+    moniker: string,
+    styles: LayerStyles,
+    context: FeatureLayerContext,
+    private readonly reader: FeaturesReader,
+  ) {
+    super(moniker, styles, context);
+  }
+
+  override onAdd(map: L.Map): this {
+    super.onAdd(map);
+    map.on('moveend', this.followMove, this);
+    this.redraw();
+    return this;
+  }
+
+  override onRemove(map: L.Map): this {
+    map.off('moveend', this.followMove, this);
+    this.endRead();
+    return super.onRemove(map);
+  }
+
+  /** Reads the view anew. Never fails: a failure is told to the legend. */
+  redraw(): Promise<void> {
+    // What lies outside the view goes with this read, so the next move must read again.
+    this.cachedBox = undefined;
+    return this.map === undefined ? Promise.resolve() : this.reload(this.reader.getView());
+  }
+
+  override insertFeatures(features: readonly Feature[]): Promise<void> {
+    for (const feature of features) this.edits?.set(feature.getId()!, feature);
+    return super.insertFeatures(features);
+  }
+
+  override updateFeatures(features: readonly Feature[]): Promise<void> {
+    for (const feature of features) this.edits?.set(feature.getId()!, feature);
+    return super.updateFeatures(features);
+  }
+
+  override deleteFeaturesByIds(featureIds: readonly string[]): Promise<void> {
+    for (const id of featureIds) this.edits?.set(id, null);
+    return super.deleteFeaturesByIds(featureIds);
+  }
+
+  private followMove(): void {
+    const view = this.reader.getView();
+    if (view === undefined || (this.cachedBox !== undefined && contains(this.cachedBox, view))) return;
+    this.cachedBox = view;
+    this.reload(view);
+  }
+
+  private endRead(): void {
+    this.edits = undefined;
+    this.readEnds.next();
+  }
+
+  private reload(view: Wgs84Box | undefined): Promise<void> {
+    this.endRead();
+    const edits: Edits = new Map();
+    this.edits = edits;
+    this.fire('loading');
+    return this.load(view, edits)
+      .catch(logFailure(logger, `Drawing the layer ${this.moniker}`))
+      .then(() => {
+        if (this.edits !== edits) return;
+        this.edits = undefined;
+        this.fire('load');
+      });
+  }
+
+  private async load(view: Wgs84Box | undefined, edits: Edits): Promise<void> {
+    if (view === undefined) return;
+    const counts = (): boolean => this.edits === edits;
+    const apply = (features: readonly Feature[]): Promise<void> =>
+      this.inTurn(async () => (counts() ? this.keepOnly(this.withEdits(features, edits)) : undefined));
+    let features: Feature[];
+    try {
+      features = await lastValueFrom(this.reader.getFeatures(view).pipe(takeUntil(this.readEnds), toArray()));
+    } catch (error) {
+      if (!counts()) return;
+      this.cachedBox = undefined;
+      if (errorText(error).includes('InterruptedException')) return;
+      logger.warn(`A layer ${this.moniker} cannot be redrawn: ${errorText(error)}`);
+      await apply([]);
+      if (counts()) tellFailure(this, { error });
+      return;
+    }
+    await apply(features);
+    if (counts()) tellRecovery(this);
+  }
+
+  private withEdits(features: readonly Feature[], edits: Edits): Map<string, Feature> {
+    const byId = new Map<string, Feature>();
+    for (const feature of features) byId.set(feature.getId()!, feature);
+    for (const [id, edited] of edits) {
+      if (edited === null) byId.delete(id);
+      else if (byId.has(id) || this.draws(id)) byId.set(id, edited);
+    }
+    return byId;
+  }
+}

@@ -1,0 +1,156 @@
+import type L from 'leaflet';
+import { afterEach, expect, it, vi } from 'vitest';
+import { FeatureChunk, type FeatureSetChangeHandle } from '../../../data';
+import { Feature, Point } from '../../../geo';
+import { mapCrs } from '../../../geo/crs-fixture';
+import { openMap, pointOf } from './layers-fixture';
+
+afterEach(() => vi.restoreAllMocks());
+
+it('changes only the difference, and reads only when the view leaves what was read', async () => {
+  const map = await openMap();
+  const towns = await map.addLayer('towns');
+  await towns.answer([pointOf('a'), pointOf('b', { copy: 1 }), pointOf('b', { copy: 2 })]);
+  const [, shapeOfB] = map.getShapes();
+  map.pan(10);
+  await towns.answer([pointOf('b', { copy: 3 }), pointOf('c')]);
+  const features = await map.featuresProvider.filterFeaturesByPredicate(towns.moniker);
+  expect(features.map((each) => [each.getId(), each.getProperties().copy])).toEqual([
+    ['b', 2],
+    ['c', undefined],
+  ]);
+  expect(map.getShapes()).toEqual([shapeOfB, expect.anything()]);
+
+  const loading = vi.fn();
+  towns.shown.layer.on('loading', loading);
+  map.widget.getMap().zoomIn(1, { animate: false });
+  expect(loading).not.toHaveBeenCalled();
+  // A reload keeps only the smaller view, so the larger one no longer counts as read.
+  map.mapadapter.reload();
+  map.pan(10);
+  expect(loading).toHaveBeenCalledTimes(2);
+});
+
+it('asks for the whole edge of a projected view', async () => {
+  const map = await openMap('EPSG:3035');
+  await map.addLayer('towns');
+  const [south, west, north, east] = (await map.nextRead()).box as [number, number, number, number];
+  for (const pixel of [
+    [0, 0],
+    [400, 0],
+    [0, 400],
+    [400, 400],
+    [200, 0],
+  ] as const) {
+    const { lat, lng } = map.widget.getMap().containerPointToLatLng([...pixel]);
+    expect(Math.min(lat - south, north - lat, lng - west, east - lng)).toBeGreaterThan(-0.001);
+  }
+  expect(north - south).toBeLessThan(20);
+});
+
+it('draws features that come in other coordinate systems at their places', async () => {
+  const map = await openMap();
+  const towns = await map.addLayer('towns');
+  await towns.answer([
+    new Feature(new Point(mapCrs('EPSG:2180'), [500_000, 459_309]), {}, 'grid'),
+    new Feature(new Point(mapCrs('EPSG:4326', 'enu'), [20, 53]), {}, 'east first'),
+  ]);
+  await map.expectColor([52, 19], '#0000ff');
+  await map.expectColor([53, 20], '#0000ff');
+});
+
+it('ends a read when the next one begins, and when the layer leaves', async () => {
+  const map = await openMap();
+  const towns = await map.addLayer('towns');
+  const first = await map.nextRead();
+  first.subscriber.next(pointOf('early'));
+  map.pan(10);
+  await towns.answer([pointOf('late')]);
+  expect(first.subscriber.closed).toBe(true);
+  expect(await towns.getIds()).toEqual(['late']);
+  expect(towns.told).toEqual(['recovery', 'load']);
+
+  map.pan(10);
+  const last = await map.nextRead();
+  await map.mapadapter.removeLayer(towns.shown);
+  expect(last.subscriber.closed).toBe(true);
+  expect(map.getShapes()).toEqual([]);
+});
+
+it('is emptied by a failed read, says so, and reads again when the network is back', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const map = await openMap();
+  const towns = await map.addLayer('towns');
+  await towns.answer([pointOf('a')]);
+  map.pan(10);
+  await towns.answer(new Error('InterruptedException: superseded'));
+  expect(await towns.getIds()).toEqual(['a']);
+  map.pan(10);
+  await towns.answer(new Error('No network'));
+  expect(map.getShapes()).toEqual([]);
+  expect(towns.told.slice(-2)).toEqual(['failure', 'load']);
+  expect(warn.mock.calls.flat()).toContain(`A layer ${towns.moniker} cannot be redrawn: No network`);
+  map.comeOnline();
+  await towns.answer([pointOf('a')]);
+  expect(await towns.getIds()).toEqual(['a']);
+  expect(towns.told.slice(-2)).toEqual(['recovery', 'load']);
+});
+
+it('shows stored edits in each layer of the source, and no read that began before undoes them', async () => {
+  const map = await openMap();
+  const leaving = await map.addLayer('towns');
+  await leaving.answer([]);
+  const towns = await map.addLayer('towns');
+  const [gone, moved, renamed] = ['gone', 'moved', 'renamed'].map((id) => pointOf(id)) as [
+    Feature,
+    Feature,
+    Feature,
+  ];
+  await towns.answer([gone, moved, renamed]);
+  await map.mapadapter.removeLayer(leaving.shown);
+  map.pan(10);
+  const staleRead = await map.nextRead();
+
+  const handle = towns.changeHandle as FeatureSetChangeHandle;
+  handle.addBaseFeatures([gone, moved, renamed]);
+  const created = handle.createFeature(pointOf('x'));
+  handle.deleteFeature('gone');
+  handle.updateFeatures(['moved', 'renamed'], new FeatureChunk(pointOf('x', {}, [53, 20]).getGeometry()));
+  await map.expectColor([52, 19], '#0000ff');
+  expect(await towns.getIds()).toEqual(['gone', 'moved', 'renamed']);
+
+  const pairs = (...ids: [string, string][]) => ids.map(([localId, remoteId]) => ({ localId, remoteId }));
+  handle.persistRevision(
+    handle.getCurrentRevision(),
+    pairs([created.getId()!, 'new']),
+    pairs(['moved', 'moved'], ['renamed', 'other']),
+  );
+  await expect.poll(towns.getIds).toEqual(['moved', 'new', 'other']);
+  await towns.answer([gone, moved, renamed], staleRead);
+  expect(await towns.getIds()).toEqual(['moved', 'new', 'other']);
+  expect(map.getShapes().map((shape) => (shape as L.CircleMarker).getLatLng().lat)).toEqual([53, 52, 53]);
+});
+
+it('shows each change of a temporary layer at once, also on a map that is built anew', async () => {
+  const map = await openMap();
+  const { changeHandle, getIds, shown } = await map.addLayer({
+    id: 'memory',
+    type: 'inMemoryStore',
+    name: 'drawing',
+  });
+  const id = changeHandle.createFeature(pointOf('x')).getId()!;
+  await map.expectColor([52, 19], '#0000ff');
+  await map.workspace.activeCameraPositionHandleMain.setDisplayCRS('EPSG:2180');
+  await expect.poll(() => map.widget.getMap().options.crs!.code).toBe('EPSG:2180');
+  await map.expectColor([52, 19], '#0000ff');
+
+  changeHandle.updateFeature(id, new FeatureChunk(pointOf('x', {}, [52.3, 19.3]).getGeometry()));
+  await map.expectColor([52.3, 19.3], '#0000ff');
+  const loaded = new Promise((resolve) => shown.layer.once('load', resolve));
+  map.mapadapter.reload();
+  await loaded;
+  expect(map.getShapes()).toHaveLength(1);
+  changeHandle.deleteFeature(id);
+  await expect.poll(getIds).toEqual([]);
+  await map.expectColor([52.3, 19.3], undefined);
+});
