@@ -18,6 +18,8 @@ interface DateParts {
 interface Token {
   readonly part: keyof DateParts;
   readonly pattern: string;
+  /** Between separators, a leading zero may be missing. */
+  readonly patternAlone?: string;
   read(text: string): number;
   write(value: number): string;
 }
@@ -26,7 +28,8 @@ const padded = (value: number, width: number): string => String(value).padStart(
 
 const digits = (part: keyof DateParts, width: number): Token => ({
   part,
-  pattern: width > 2 ? `\\d{${width}}` : '\\d\\d?',
+  pattern: width === 1 ? '\\d\\d?' : `\\d{${width}}`,
+  ...(width === 2 && { patternAlone: '\\d\\d?' }),
   read: Number,
   write: (value) => padded(value, width),
 });
@@ -105,9 +108,15 @@ export function formatDate(date: Date, format: string): string {
 
 /** Forgiving: separators need not match, and a time or a zone may follow that the format doesn't name. */
 export function parseDate(text: string, format: string): Date | undefined {
-  const used = piecesOf(format).filter((piece) => typeof piece !== 'string');
-  const pattern = `^\\D*${used.map((token) => `(${token.pattern})`).join('\\D*?')}(?!\\d)`;
-  const found = new RegExp(pattern).exec(text);
+  const pieces = piecesOf(format);
+  const isToken = (piece: Token | string | undefined) => typeof piece === 'object';
+  const patterns = pieces.map((piece, index) => {
+    const isCrowded = isToken(pieces[index - 1]) || isToken(pieces[index + 1]);
+    if (isToken(piece)) return `(${isCrowded ? piece.pattern : (piece.patternAlone ?? piece.pattern)})`;
+    return isToken(pieces[index - 1]) && pieces.slice(index).some(isToken) ? '\\D+?' : '';
+  });
+  const used = pieces.filter(isToken);
+  const found = new RegExp(`^\\D*${patterns.join('')}(?!\\d)`).exec(text);
   if (found === null) return undefined;
   return dateOf(Object.fromEntries(used.map((token, index) => [token.part, token.read(found[index + 1]!)])));
 }

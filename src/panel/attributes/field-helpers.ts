@@ -155,11 +155,13 @@ function dateHelper({ format }: AttributeAsset, { displayFormat, parse, store }:
 
 export const dayFormat = 'YYYY-MM-DD';
 
+/** In the order of preference. */
+const likelyFormats = [dayFormat, 'MM-DD-YYYY', 'DD-MM-YYYY', 'YYYYMMDD'];
+
 export const DateFieldHelper = (asset: AttributeAsset): FieldHelper =>
   dateHelper(asset, {
     displayFormat: dayFormat,
-    parse: (text) =>
-      parseDate(text, dayFormat) ?? parseDate(text, 'MM-DD-YYYY') ?? parseDate(text, 'DD-MM-YYYY'),
+    parse: (text) => likelyFormats.map((format) => parseDate(text, format)).find(Boolean),
     store: (date) => formatDate(date, dayFormat),
   });
 

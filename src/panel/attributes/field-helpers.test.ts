@@ -1,0 +1,91 @@
+import { describe, expect, it } from 'vitest';
+import { formatDate, parseDate } from './dates';
+import {
+  BooleanFieldHelper,
+  DateFieldHelper,
+  DateTimeFieldHelper,
+  DynamicEnumerationFieldHelper,
+  EnumerationFieldHelper,
+  TextFieldHelper,
+} from './field-helpers';
+
+const date = (format?: string) => DateFieldHelper({ type: 'date', ...(format && { format }) });
+const dateTime = (format?: string) => DateTimeFieldHelper({ type: 'datetime', ...(format && { format }) });
+const local = (instant: string) => formatDate(new Date(instant), 'YYYY-MM-DD HH:mm:ss');
+
+describe('a stored date', () => {
+  it.for([
+    ['2024-03-05', undefined, '2024-03-05'],
+    ['2024/3/5', undefined, '2024-03-05'],
+    ['20240305', undefined, '2024-03-05'],
+    ['2024-03-05Z', undefined, '2024-03-05'],
+    ['2024-03-05T23:30:00-11:00', undefined, '2024-03-05'],
+    ['03-25-2024', undefined, '2024-03-25'],
+    ['25.03.2024', undefined, '2024-03-25'],
+    ['05.03.2024', undefined, '2024-05-03'],
+    ['05.03.2024', 'DD.MM.YYYY', '2024-03-05'],
+    ['5/3/2024', 'DD.MM.YYYY', '2024-03-05'],
+    ['2024-03-05', 'DD.MM.YYYY', '2024-03-05'],
+    ['2024-05-03', 'YYYY-DD-MM', '2024-03-05'],
+    [5032024, 'DMMYYYY', '2024-03-05'],
+    ['123456', undefined, '123456'],
+    ['0050-03-05', undefined, '0050-03-05'],
+    ['2023-02-29', undefined, '2023-02-29'],
+    ['31.02.2024', undefined, '31.02.2024'],
+  ] as const)('%s with the format %s is shown as %s', ([stored, format, shown]) => {
+    expect(date(format).writeValue(stored)).toBe(shown);
+  });
+
+  it.for([
+    ['2024-03-05T09:30:00Z', undefined, local('2024-03-05T09:30:00Z')],
+    ['2024-03-05T09:30:00.1234-05:30', undefined, local('2024-03-05T15:00:00Z')],
+    ['2024-03-05 09:30:00+01', undefined, local('2024-03-05T08:30:00Z')],
+    ['2024-03-05T09:30', undefined, '2024-03-05 09:30:00'],
+    ['2024-03-05', undefined, '2024-03-05 00:00:00'],
+    ['05.03.2024 09:30', 'DD.MM.YYYY HH:mm', '2024-03-05 09:30:00'],
+    // The format names no zone, but this text does.
+    ['2024-03-05T09:30:00+09:00', 'YYYY-MM-DDTHH:mm:ss', local('2024-03-05T00:30:00Z')],
+    ['2024-03-05T09:61:00', undefined, '2024-03-05T09:61:00'],
+  ] as const)('%s with a time and the format %s is shown as %s', ([stored, format, shown]) => {
+    expect(dateTime(format).writeValue(stored)).toBe(shown);
+  });
+
+  it('keeps its instant through a format with a zone and a text of its own', () => {
+    const [instant, format] = [new Date('2024-03-05T09:30:07.089Z'), 'YY-M-D [at] H:mm:ss.SSS Z'];
+    expect(parseDate(formatDate(instant, format), format)).toEqual(instant);
+  });
+});
+
+it.for([
+  ['a text', TextFieldHelper, 'abc', 'abc'],
+  ['an empty text', TextFieldHelper, '', null],
+  ['zero', TextFieldHelper, 0, 0],
+  ['false', TextFieldHelper, false, false],
+  ['yes', BooleanFieldHelper({ type: 'boolean', trueValue: 'Y', falseValue: 'N' }), true, 'Y'],
+  ['no', BooleanFieldHelper({ type: 'boolean', trueValue: 1, falseValue: 0 }), false, 0],
+  ['a date', date(), '2024-03-05', '2024-03-05'],
+  ['a date with a format', date('DD.MM.YYYY'), '2024-03-05', '05.03.2024'],
+  ['no date', date('DD.MM.YYYY'), '', ''],
+  ['an instant', dateTime(), local('2024-03-05T09:30:00Z'), '2024-03-05T09:30:00.000Z'],
+  ['a time with a format', dateTime('DD.MM.YYYY HH:mm'), '2024-03-05 09:30:00', '05.03.2024 09:30'],
+] as const)('reads %s back', ([, helper, displayed, stored]) => {
+  expect(helper.readValue(displayed)).toBe(stored);
+});
+
+const lookUp = (asset: never) => DynamicEnumerationFieldHelper(asset, async () => []);
+const nearby = {
+  displayPropertyId: 'id',
+  displayPropertyName: 'name',
+  dynamicEnumerationItems: [],
+  source: 'A',
+};
+
+it.for([
+  [BooleanFieldHelper, { trueValue: '', falseValue: 'N' }, 'string trueValue must not be empty'],
+  [BooleanFieldHelper, { trueValue: 'Y' }, 'must have falseValue string or number property'],
+  [BooleanFieldHelper, { trueValue: 1, falseValue: 1 }, 'must have different trueValue and falseValue'],
+  [EnumerationFieldHelper, {}, 'must have enumerationItems array property'],
+  [lookUp, { ...nearby, radius: '5' }, 'attributeMetadataAsset.radius must be a finite number'],
+] as const)('refuses a faulty definition (%#)', ([createHelper, asset, text]) => {
+  expect(() => createHelper(asset as never)).toThrow(text);
+});
