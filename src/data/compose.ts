@@ -11,8 +11,7 @@ import {
 } from './changes/change-handles';
 import type { FeatureReference } from './feature-reference';
 import { FeatureSourceDescriptionProvider } from './feature-source-descriptions';
-import { CacheDbManager, DbManager } from './offline/db-managers';
-import { GpkgImageProvider } from './offline/package-images';
+import { createOffline } from './offline/compose';
 import { createChangeEmitterProvider } from './recordsets/change-emitters';
 import { IdProviderRecordsetDecorator } from './recordsets/id-provider-recordset';
 import { RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';
@@ -42,7 +41,7 @@ export function createData({
   lifetime,
   extendedRecordsetFactoryPatterns = [],
 }: DataInputs) {
-  const dbManager = new CacheDbManager(new DbManager(platform), lifetime);
+  const offline = createOffline({ models, services, platform, lifetime });
   const featureSourceDescriptionProvider = new FeatureSourceDescriptionProvider(
     models.assetsRepository,
     models.modelManager,
@@ -54,15 +53,22 @@ export function createData({
     featureSourceDescriptionProvider,
   );
   const recordsetManager = new RecordsetManager(
-    createRecordsetFactory({ models, changeHandleTransitorySetManager, extendedRecordsetFactoryPatterns }),
+    createRecordsetFactory({
+      models,
+      changeHandleTransitorySetManager,
+      extendedRecordsetFactoryPatterns: [
+        ...extendedRecordsetFactoryPatterns,
+        ...offline.recordsetFactoryPatterns,
+      ],
+    }),
     createChangeEmitterProvider(),
   );
   const idProviderRecordsetDecoratorFactory: RecordsetDecoratorFactory = {
     create: (recordset) => new IdProviderRecordsetDecorator(recordset, services.defaultIdProvider),
   };
   return {
-    dbManager,
-    gpkgImageProvider: new GpkgImageProvider(dbManager),
+    dbManager: offline.dbManager,
+    gpkgImageProvider: offline.gpkgImageProvider,
     featureSourceDescriptionProvider,
     recordsetManager,
     idProviderRecordsetDecoratorFactory,

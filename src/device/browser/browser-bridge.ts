@@ -2,6 +2,7 @@ import { IdGen } from '../../kernel/ids';
 import { getLogger, logFailure } from '../../kernel/logging';
 import type { DeviceBridge } from '../bridge';
 import { createCamera, createCapture } from './camera';
+import { DeployedDatabases } from './deployed-databases';
 import { createFilePicker } from './file-input';
 import { PrivateFiles } from './file-system';
 import { BrowserKeyStore } from './key-store';
@@ -22,6 +23,12 @@ export const filesBeside = (scriptAddress: string): string => new URL('device-fi
 export function createBrowserBridge(scriptAddress: string): DeviceBridge {
   const filesAddress = filesBeside(scriptAddress);
   const files = new PrivateFiles(filesAddress);
+  const dataDirectory = `${filesAddress}data/`;
+  const deployedDatabases = new DeployedDatabases(files, {
+    dataDirectory,
+    arrivalDirectory: `${filesAddress}arrived/`,
+    deployedFolder: new URL('databases/', scriptAddress).href,
+  });
   files.removeOldTemporaryFiles().catch(logFailure(logger, 'Removing old temporary files'));
   askForLastingStorage().catch(logFailure(logger, 'Asking for lasting storage'));
   return {
@@ -35,7 +42,7 @@ export function createBrowserBridge(scriptAddress: string): DeviceBridge {
     },
     connectionTypes: { NONE: 'none' },
     secureStoragePlugin: BrowserKeyStore,
-    filePlugin: { externalDataDirectory: `${filesAddress}data/` },
+    filePlugin: { externalDataDirectory: dataDirectory },
     fileSystemPlugin: files.plugin,
     fileTransferPlugin: createFileTransfer(files),
     fileOpenerPlugin: createFileOpener(files),
@@ -46,6 +53,7 @@ export function createBrowserBridge(scriptAddress: string): DeviceBridge {
     sqlitePlugin: createSqlite(
       files,
       () => new Worker(new URL('sqlite-worker.js', scriptAddress), { type: 'module' }),
+      deployedDatabases,
     ),
   };
 }

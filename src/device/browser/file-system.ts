@@ -12,6 +12,9 @@ import {
 
 const DAY = 24 * 60 * 60 * 1000;
 
+/** What SQLite adds to a database's name for the files that belong to it. */
+export const JOURNALS = ['-journal', '-wal'];
+
 /** The origin's private file system as the device's files. Their addresses begin with the base address. */
 export class PrivateFiles {
   private readonly temporaryDirectory: string;
@@ -42,13 +45,30 @@ export class PrivateFiles {
     return (await fileHandle(this.pathOf(address))).getFile();
   }
 
+  /** Nothing only when it isn't there: other failures say nothing about that. */
+  findFile(address: string): Promise<File | undefined> {
+    return this.fileAt(address).catch((error) =>
+      isNamed(error, 'NotFoundError') ? undefined : Promise.reject(error),
+    );
+  }
+
   /** The whole file appears at the address, with the directories that it needs, or nothing does. */
   async save(address: string, data: ReadableStream<Uint8Array<ArrayBuffer>>): Promise<void> {
-    const path = this.pathOf(address);
-    const directory = await directoryHandle(path.slice(0, -1), { create: true });
     const part = await this.createTemporaryFile('.part');
     await data.pipeTo(await part.createWritable());
-    await part.move(directory, path.at(-1)!);
+    await this.move(this.temporaryDirectory + part.name, address);
+  }
+
+  /** Takes the place of a file that is there, and makes the directories that it needs. */
+  async move(address: string, target: string): Promise<void> {
+    const path = this.pathOf(target);
+    const file = (await fileHandle(this.pathOf(address))) as MovableFile;
+    await file.move(await directoryHandle(path.slice(0, -1), { create: true }), path.at(-1)!);
+  }
+
+  async remove(address: string): Promise<void> {
+    const path = this.pathOf(address);
+    await (await directoryHandle(path.slice(0, -1))).removeEntry(path.at(-1)!);
   }
 
   /** Gives what was picked or recorded an address, from which the app copies what it wants to keep. */
@@ -68,9 +88,9 @@ export class PrivateFiles {
     }
   }
 
-  private async createTemporaryFile(extension: string): Promise<MovableFile> {
+  private async createTemporaryFile(extension: string): Promise<FileSystemFileHandle> {
     const directory = await directoryHandle(this.pathOf(this.temporaryDirectory), { create: true });
-    return directory.getFileHandle(IdGen() + extension, { create: true }) as Promise<MovableFile>;
+    return directory.getFileHandle(IdGen() + extension, { create: true });
   }
 
   private async entryAt(address: string): Promise<FileEntry | DirectoryEntry> {
@@ -113,12 +133,9 @@ export class PrivateFiles {
       return this.fileEntry(target);
     };
     const move = async (target: string) => {
-      const newPath = this.pathOf(target);
-      const file = (await fileHandle(path)) as MovableFile;
-      await file.move(await directoryHandle(newPath.slice(0, -1)), newPath.at(-1)!);
+      await this.move(address, target);
       return this.fileEntry(target);
     };
-    const remove = async () => (await directoryHandle(path.slice(0, -1))).removeEntry(path.at(-1)!);
     return {
       isFile: true,
       name: path.at(-1)!,
@@ -129,7 +146,7 @@ export class PrivateFiles {
         answer(copy(directory.nativeURL + encodePath(name)), success, failure),
       moveTo: (directory, name, success, failure) =>
         answer(move(directory.nativeURL + encodePath(name)), success, failure),
-      remove: (success, failure) => answer(remove(), success, failure),
+      remove: (success, failure) => answer(this.remove(address), success, failure),
     };
   }
 }

@@ -1,20 +1,21 @@
-/** The databases, in a worker of their own: only there does a browser let anybody work on a file directly. */
+/** A database, in a worker of its own: only there does a browser let anybody work on a file directly. */
 import initSqlite, { type Database, type Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import { errorText } from '../../kernel/errors';
+import { getLogger } from '../../kernel/logging';
+import { PromiseMemo } from '../../kernel/memoizator';
 import type { SqlValue } from '../bridge';
-import { fileHandle, isHeld } from './file-system';
+import { fileHandle, isHeld, JOURNALS } from './file-system';
 import { boundsOf, fromWkt, toWkt } from './geopackage-geometry';
 import type { SqliteAnswer, SqliteRequest, SqliteResult } from './sqlite';
 import { installFiles, type SyncFile } from './sqlite-files';
 
 const FILES = 'device-files';
-const JOURNALS = ['-journal', '-wal'];
 /** A page that was just left may hold its files for a moment. */
 const ATTEMPTS = 20;
 const PAUSE = 100;
 
 const files = new Map<string, SyncFile>();
-const databases = new Map<string, Promise<Database>>();
+const databases = new PromiseMemo<string, Database>();
 
 const loading = loadSqlite();
 
@@ -29,29 +30,23 @@ async function loadSqlite(): Promise<Sqlite3Static> {
   return sqlite3;
 }
 
+/** A worker that takes the place of a failed one opens the file at its first statement. */
+function databaseAt(path: string): Promise<Database> {
+  return databases.get(path, () => openDatabase(path));
+}
+
 const actions = {
   open: async ({ path }: SqliteRequest): Promise<void> => {
-    const opening = databases.get(path) ?? openDatabase(path);
-    databases.set(path, opening);
-    try {
-      await opening;
-    } catch (error) {
-      databases.delete(path);
-      throw error;
-    }
+    await databaseAt(path);
   },
 
   close: async ({ path }: SqliteRequest): Promise<void> => {
-    const database = await databases.get(path);
-    databases.delete(path);
-    database?.close();
+    (await databaseAt(path)).close();
     closeFiles(path);
   },
 
   run: async ({ path, statement = '', values = [] }: SqliteRequest): Promise<SqliteResult> => {
-    const { capi } = await loading;
-    const database = await databases.get(path);
-    if (database === undefined) throw new Error('The database is not open');
+    const database = await databaseAt(path);
     const changesBefore = database.changes(true);
     const rows = database.exec({
       sql: statement,
@@ -65,7 +60,7 @@ const actions = {
       ),
       rowsAffected: database.changes(true) === changesBefore ? 0 : Number(database.changes()),
       ...(/^\s*(insert|replace)\b/i.test(statement) && {
-        insertId: Number(capi.sqlite3_last_insert_rowid(database)),
+        insertId: Number(database.selectValue('SELECT last_insert_rowid()')),
       }),
     };
   },
@@ -116,6 +111,21 @@ interface SyncHandle extends FileSystemFileHandle {
   createSyncAccessHandle(): Promise<SyncFile>;
 }
 
+let hasWarned = false;
+
+/** A geometry that can't be read counts as none: its failure would fail the whole statement. */
+const orNull =
+  <T>(read: (geometry: Uint8Array) => T) =>
+  (geometry: Uint8Array): T | null => {
+    try {
+      return read(geometry);
+    } catch (error) {
+      if (!hasWarned) getLogger('DeviceBridge').warn('A database holds geometries that can’t be read', error);
+      hasWarned = true;
+      return null;
+    }
+  };
+
 function addSpatialFunctions(database: Database): void {
   const add = <T>(name: string, isArgument: (value: unknown) => value is T, compute: (value: T) => unknown) =>
     database.createFunction({
@@ -130,10 +140,11 @@ function addSpatialFunctions(database: Database): void {
   const isGeometry = (value: unknown) => value instanceof Uint8Array;
 
   add('ST_GeomFromText', isText, fromWkt);
-  add('ST_AsText', isGeometry, toWkt);
-  add('ST_IsEmpty', isGeometry, (geometry) => (boundsOf(geometry) === undefined ? 1 : 0));
+  add('ST_AsText', isGeometry, orNull(toWkt));
+  const bounds = orNull(boundsOf);
+  add('ST_IsEmpty', isGeometry, (geometry) => (bounds(geometry) ? 0 : 1));
   for (const [index, name] of ['ST_MinX', 'ST_MaxX', 'ST_MinY', 'ST_MaxY'].entries()) {
-    add(name, isGeometry, (geometry) => boundsOf(geometry)?.[index] ?? null);
+    add(name, isGeometry, (geometry) => bounds(geometry)?.[index] ?? null);
   }
 }
 

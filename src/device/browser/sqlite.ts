@@ -1,7 +1,8 @@
+import { KeyedQueue } from '../../kernel/keyed-queue';
 import type { SqlitePlugin, SqlValue } from '../bridge';
 import { answer, type PrivateFiles } from './file-system';
 
-/** What the page asks of the worker that has the databases. */
+/** What the page asks of the worker that has one database. */
 export interface SqliteRequest {
   readonly id: number;
   readonly action: 'open' | 'close' | 'run';
@@ -23,55 +24,119 @@ export interface SqliteResult {
   readonly rowsAffected: number;
 }
 
-/** The worker starts with the first database. */
-export function createSqlite(files: PrivateFiles, startWorker: () => Worker): SqlitePlugin {
-  const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
-  let worker: Worker | undefined;
-  let lastId = 0;
+/** One database in a worker of its own, so that a long query holds up no other file. */
+class DatabaseWorker {
+  private readonly waiting = new Map<
+    number,
+    { resolve(result: unknown): void; reject(error: Error): void }
+  >();
+  private worker: Worker | undefined;
+  private lastId = 0;
 
-  const start = () => {
-    const started = startWorker();
-    started.onmessage = ({ data: { id, result, error } }: MessageEvent<SqliteAnswer>) => {
-      const { resolve, reject } = waiting.get(id)!;
-      waiting.delete(id);
-      if (error === undefined) resolve(result);
-      else reject(new Error(error));
-    };
-    started.onerror = ({ message = 'its script did not load' }) => {
-      // The next request starts a new one.
-      started.terminate();
-      worker = undefined;
-      for (const { reject } of waiting.values()) reject(new Error(`The database worker failed: ${message}`));
-      waiting.clear();
-    };
-    return started;
-  };
+  constructor(
+    private readonly path: string,
+    private readonly startWorker: () => Worker,
+  ) {}
 
-  const ask = async <T = void>(address: string, request: Omit<SqliteRequest, 'id' | 'path'>): Promise<T> => {
-    const path = files.pathOf(address).join('/');
-    worker ??= start();
-    const id = ++lastId;
-    const result = new Promise((resolve, reject) => waiting.set(id, { resolve, reject }));
-    worker.postMessage({ id, path, ...request } satisfies SqliteRequest);
+  /** After a worker has failed, the next request starts a new one. */
+  ask<T = void>(request: Omit<SqliteRequest, 'id' | 'path'>): Promise<T> {
+    this.worker ??= this.start();
+    const id = ++this.lastId;
+    const result = new Promise((resolve, reject) => this.waiting.set(id, { resolve, reject }));
+    this.worker.postMessage({ id, path: this.path, ...request } satisfies SqliteRequest);
     return result as Promise<T>;
-  };
+  }
+
+  end(reason = 'The database is not open'): void {
+    this.worker?.terminate();
+    this.worker = undefined;
+    for (const { reject } of this.waiting.values()) reject(new Error(reason));
+    this.waiting.clear();
+  }
+
+  private start(): Worker {
+    const worker = this.startWorker();
+    worker.onmessage = ({ data: { id, result, error } }: MessageEvent<SqliteAnswer>) => {
+      const request = this.waiting.get(id);
+      this.waiting.delete(id);
+      if (error === undefined) request?.resolve(result);
+      else request?.reject(new Error(error));
+    };
+    worker.onerror = ({ message = 'its script did not load' }) =>
+      this.end(`The database worker failed: ${message}`);
+    return worker;
+  }
+}
+
+export interface DatabaseSupply {
+  /** Sees to it that the device has the file, if it can be had; the signal breaks that off. */
+  provide(address: string, signal: AbortSignal): Promise<void>;
+  /** The file is about to be written to, and must never be replaced. Its time and size may not show that. */
+  keep(address: string): void;
+}
+
+/** In doubt, a statement counts as one that writes. */
+const onlyReads = (statement: string): boolean =>
+  /^\s*(select|explain|pragma table_info)\b[^;]*$/i.test(statement);
+
+export function createSqlite(
+  files: PrivateFiles,
+  startWorker: () => Worker,
+  supply?: DatabaseSupply,
+): SqlitePlugin {
+  const opened = new Map<string, DatabaseWorker>();
+  const queue = new KeyedQueue();
+
+  async function open(address: string, signal: AbortSignal): Promise<void> {
+    if (opened.has(address)) return;
+    await supply?.provide(address, signal);
+    // A missing file is told as such, and never made.
+    await files.fileAt(address);
+    const worker = new DatabaseWorker(files.pathOf(address).join('/'), startWorker);
+    try {
+      await worker.ask({ action: 'open' });
+      opened.set(address, worker);
+    } catch (error) {
+      worker.end();
+      throw error;
+    }
+  }
+
+  async function close(address: string): Promise<void> {
+    const worker = opened.get(address);
+    opened.delete(address);
+    await worker?.ask({ action: 'close' }).finally(() => worker.end());
+  }
+
+  async function run(address: string, statement: string, values: readonly SqlValue[]) {
+    const worker = opened.get(address);
+    if (worker === undefined) throw new Error('The database is not open');
+    if (!onlyReads(statement)) supply?.keep(address);
+    const { rows, ...result } = await worker.ask<SqliteResult>({ action: 'run', statement, values });
+    return { ...result, rows: { length: rows.length, item: (index: number) => rows[index]! } };
+  }
 
   return {
-    openDatabase: ({ path }) => ({
-      dbpath: path,
-      open: (success, failure) => {
-        // A missing file is told as such, and never made.
-        const opened = files.fileAt(path).then(() => ask(path, { action: 'open' }));
-        answer(opened, success, failure);
-      },
-      executeSql: (statement, values, success, failure) => {
-        const run = async () => {
-          const { rows, ...result } = await ask<SqliteResult>(path, { action: 'run', statement, values });
-          return { ...result, rows: { length: rows.length, item: (index: number) => rows[index]! } };
-        };
-        answer(run(), success, failure);
-      },
-    }),
-    closeDatabase: (path, success, failure) => answer(ask(path, { action: 'close' }), success, failure),
+    openDatabase: ({ path }) => {
+      const opening = new AbortController();
+      return {
+        dbpath: path,
+        open: (success, failure) =>
+          answer(
+            queue.run(path, () => open(path, opening.signal)),
+            success,
+            failure,
+          ),
+        cancelOpen: () => opening.abort(),
+        executeSql: (statement, values, success, failure) =>
+          answer(run(path, statement, values), success, failure),
+      };
+    },
+    closeDatabase: (path, success, failure) =>
+      answer(
+        queue.run(path, () => close(path)),
+        success,
+        failure,
+      ),
   };
 }

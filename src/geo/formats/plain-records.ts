@@ -1,10 +1,10 @@
-import type { Geometry as GeoJsonGeometry } from 'geojson';
-import { InvalidArgument, isAbsent, isPlainObject } from '../../kernel/checks';
+import type { Feature as GeoJsonFeature, Geometry as GeoJsonGeometry } from 'geojson';
+import { checkIfIsArray, InvalidArgument, isAbsent, isPlainObject } from '../../kernel/checks';
 import type { CrsBase } from '../crs';
 import { Feature, type Properties } from '../feature';
 import { EmptyGeometry, type Geometry } from '../geometry';
 import { readGeometry } from './geojson';
-import { isEmptyGeometry, readWkt } from './wkt';
+import { isEmptyGeometry, readWkt, writeWkt } from './wkt';
 
 export interface PlainRecordOptions {
   /** The field that holds the geometry as well-known text. */
@@ -42,4 +42,20 @@ export function PlainWithWktGeometryToInternalTranslator(
   if (isAbsent(plainObjectList)) throw new InvalidArgument('plainObjectList is undefined');
   if (!Array.isArray(plainObjectList)) throw new InvalidArgument('plainObjectList must be an array');
   return plainObjectList.map((record) => readRecord(record, crs, options));
+}
+
+type WrittenFeature = Pick<GeoJsonFeature<GeoJsonGeometry | null>, 'geometry' | 'properties'>;
+
+/** One record for each feature: its properties and, under `geometry`, the text of its place. The id is not carried. */
+export function GeoJsonToPlainWithWktTranslator<R = Properties>(
+  geoJsonObjectList: readonly WrittenFeature[],
+  _crs?: unknown,
+  customizer?: (feature: WrittenFeature, record: Properties) => R,
+): R[] {
+  checkIfIsArray('geoJsonObjectList', geoJsonObjectList);
+  return geoJsonObjectList.map((feature: WrittenFeature) => {
+    const { geometry, properties } = feature;
+    const record: Properties = { ...properties, ...(geometry?.type && { geometry: writeWkt(geometry) }) };
+    return customizer ? customizer(feature, record) : (record as R);
+  });
 }

@@ -1,0 +1,92 @@
+import { type CrsBase, EmptyGeometry, type Feature, FeatureCollection } from '../../geo';
+import { checkIfIsObject } from '../../kernel/checks';
+import { errorText } from '../../kernel/errors';
+import { getLogger } from '../../kernel/logging';
+import type { Models } from '../../model/models';
+import type { QueryClient, Services } from '../../services';
+import type { RecordsetCreator } from '../recordsets/recordset';
+import { RemoteRecordsetCreator } from '../recordsets/remote-recordset';
+import type { Row } from './database';
+import type { DatabaseOpener } from './db-managers';
+import { sql } from './sql-conditions';
+import type { SqlQueryProvider } from './sql-query-provider';
+import { type DbUtils, isSameName, openDatabaseOf, type TableDescription, tableOf } from './tables';
+
+export interface DbRecordsetInputs {
+  readonly models: Pick<Models, 'coordinatesTransformer'>;
+  readonly services: Pick<Services, 'formatTranslatorRepository' | 'prepareQuery'>;
+  readonly dbManager: DatabaseOpener;
+  readonly queryProvider: SqlQueryProvider;
+  readonly dbUtils: DbUtils;
+}
+
+const logger = getLogger('DbRecordset');
+
+/** Reads a table as a client with a single page would: one select for each reading. */
+export function DbRecordsetCreator(inputs: DbRecordsetInputs): RecordsetCreator {
+  const { models, services, dbManager, queryProvider, dbUtils } = inputs;
+  const client: QueryClient = (description, options) => {
+    checkIfIsObject('options', options);
+    const { format = 'internal', maxFeatures, crs } = options;
+    const table = tableOf(description);
+    const translate = services.formatTranslatorRepository.getTranslator<Feature>('plain', format);
+
+    const read = async (signal?: AbortSignal): Promise<Feature[]> => {
+      const tableCrs = await dbUtils.getCrsFromFsd(table);
+      const select = await queryProvider.getQuery(
+        await services.prepareQuery(description, tableCrs),
+        'select',
+      );
+      const statement = maxFeatures ? sql`${select} LIMIT ${maxFeatures}` : select;
+      const database = await openDatabaseOf(dbManager, table);
+      // The views that the user has left while the file was on its way need not be read any more.
+      if (signal?.aborted) return [];
+      const rows = await database.select(statement.sql, statement.params);
+      if (rows.length === 0 || signal?.aborted) return [];
+      const features = featuresOf(rows, table, (row, names) => translate([row], tableCrs, names)[0]!);
+      return crs === undefined ? features : transformAll(features, crs, models);
+    };
+    return async (signal) => {
+      try {
+        return { results: await read(signal), final: true };
+      } catch (error) {
+        if (!signal?.aborted) logger.error(`getRecords error message: ${errorText(error)}`);
+        throw error;
+      }
+    };
+  };
+  return RemoteRecordsetCreator(client);
+}
+
+/** A row whose geometry can't be read becomes a feature without a place. */
+function featuresOf(rows: Row[], table: TableDescription, translate: (row: Row, names: object) => Feature) {
+  const spelt = (name: string | undefined) => Object.keys(rows[0]!).find((key) => isSameName(key, name));
+  const names = {
+    fidName: spelt(table.primaryKeyFieldName),
+    geometryFieldName: spelt(table.geometryColumnName)!,
+  };
+  const withoutPlace = ({ [names.geometryFieldName]: _text, ...attributes }: Row) =>
+    translate(attributes, names);
+  return rows.map((row) => {
+    try {
+      return row[names.geometryFieldName] === null ? withoutPlace(row) : translate(row, names);
+    } catch (error) {
+      logger.warn(`A geometry of the table ${table.tableName} can't be read`, error);
+      return withoutPlace(row);
+    }
+  });
+}
+
+/** All at once; when that fails, one by one, so that a place outside the CRS costs only itself. */
+async function transformAll(features: Feature[], crs: CrsBase, models: DbRecordsetInputs['models']) {
+  const { transformGeometry } = models.coordinatesTransformer;
+  const transformOne = (feature: Feature): Promise<Feature> =>
+    transformGeometry(feature, crs).catch((error) => {
+      logger.warn(`The feature ${feature.getId()} has no place in ${crs.getCode()}`, error);
+      return feature.copyWith(EmptyGeometry, feature.getProperties(), feature.getId());
+    });
+  return transformGeometry(new FeatureCollection(features), crs).then(
+    (collection) => [...collection.getFeatures()],
+    () => Promise.all(features.map(transformOne)),
+  );
+}

@@ -1,0 +1,117 @@
+import type { SqlValue } from '../../device/bridge';
+import type { CRSManager } from '../../geo';
+import { checkThat, isObject } from '../../kernel/checks';
+import { ownMember } from '../../kernel/objects';
+import type { BboxFilter, FilterAsset, FilterNode, LeafOperator } from '../../model/filter-tree';
+import { quoteIdentifier } from './database';
+import type { QuerySchema } from './tables';
+
+/** A statement or a part of one: its text, and the values of its placeholders in their order. */
+export interface SqlStatement {
+  readonly sql: string;
+  readonly params: readonly SqlValue[];
+}
+
+/** Whatever is put into the text is bound as a value, unless it is a part of a statement itself. */
+export function sql(texts: TemplateStringsArray, ...inserts: (SqlStatement | SqlValue)[]): SqlStatement {
+  const parts = inserts.map((insert) => (isObject(insert) ? insert : { sql: '?', params: [insert] }));
+  return {
+    sql: texts.map((text, index) => text + (parts[index]?.sql ?? '')).join(''),
+    params: parts.flatMap(({ params }) => params),
+  };
+}
+
+export const identifier = (...names: string[]): SqlStatement => ({
+  sql: names.map(quoteIdentifier).join('.'),
+  params: [],
+});
+
+export const joined = (parts: readonly SqlStatement[], separator: ', ' | ' AND ' | ' OR '): SqlStatement => ({
+  sql: parts.map((part) => part.sql).join(separator),
+  params: parts.flatMap(({ params }) => params),
+});
+
+const comparisons = {
+  propertyIsEqualTo: (column, literal) => sql`${column} = ${literal}`,
+  propertyIsNotEqualTo: (column, literal) => sql`${column} != ${literal}`,
+  propertyIsLessThan: (column, literal) => sql`${column} < ${literal}`,
+  propertyIsLessThanOrEqualTo: (column, literal) => sql`${column} <= ${literal}`,
+  propertyIsGreaterThan: (column, literal) => sql`${column} > ${literal}`,
+  propertyIsGreaterThanOrEqualTo: (column, literal) => sql`${column} >= ${literal}`,
+  propertyIsLike: (column, literal) => sql`${column} LIKE ${`${literal}%`}`,
+} satisfies Record<string, (column: SqlStatement, literal: string) => SqlStatement>;
+
+const operators = ['and', 'or', 'bbox', 'propertyIsBetween', ...Object.keys(comparisons)];
+
+export interface ConditionContext {
+  readonly schema: QuerySchema;
+  readonly primaryKeyFieldName: string | undefined;
+  readonly crsManager: Pick<CRSManager, 'getCRS'>;
+}
+
+/** The condition under which a row passes the filter. */
+export function conditionOf(filter: FilterAsset, context: ConditionContext): Promise<SqlStatement> {
+  checkThat(operators.includes(filter.operator), 'Filter type is not supported');
+  return termOf(filter, context);
+}
+
+async function termOf(filter: FilterAsset, context: ConditionContext): Promise<SqlStatement> {
+  checkThat(isObject(filter), 'filter has to be provided');
+  checkThat(Array.isArray(filter.operands), 'operands has to be an array');
+  if (filter.operator === 'bbox') return sql`(${await boxTest(filter, context)})`;
+  if (filter.operator !== 'and' && filter.operator !== 'or') return sql`(${attributeTest(filter, context)})`;
+  const terms = await Promise.all(filter.operands.map((operand) => termOf(operand, context)));
+  if (terms.length === 0) return filter.operator === 'and' ? sql`1` : sql`0`;
+  return sql`(${joined(terms, filter.operator === 'and' ? ' AND ' : ' OR ')})`;
+}
+
+const leafValue = (filter: FilterAsset, operator: LeafOperator): unknown =>
+  ownMember(
+    (filter.operands as readonly FilterNode[]).find((operand) => operand.operator === operator),
+    'value',
+  );
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+function attributeTest(filter: FilterAsset, { schema, primaryKeyFieldName }: ConditionContext): SqlStatement {
+  // What a table can't be asked, such as "intersects", holds for no row.
+  if (!operators.includes(filter.operator)) return sql`NULL`;
+  const name = leafValue(filter, 'valueReference');
+  const column = (given: string) =>
+    identifier(schema.column(given === 'primaryKeyFieldName' ? (primaryKeyFieldName ?? given) : given));
+  if (filter.operator === 'propertyIsBetween') {
+    const [lower, upper] = [leafValue(filter, 'lowerBoundary'), leafValue(filter, 'upperBoundary')];
+    checkThat(
+      isText(name) && isText(lower) && isText(upper),
+      'lowerBoundary, upperBoundary and valueReference operators has to be defined',
+    );
+    return sql`${column(name)} BETWEEN ${lower} AND ${upper}`;
+  }
+  const literal = leafValue(filter, 'literal');
+  checkThat(isText(name) && isText(literal), 'literal and valueReference operators has to be defined');
+  return comparisons[filter.operator as keyof typeof comparisons](column(name), literal);
+}
+
+/** Passes every row whose envelope meets the box; to touch its edge is not enough. */
+async function boxTest(filter: BboxFilter, { schema, crsManager }: ConditionContext): Promise<SqlStatement> {
+  const envelope = filter.operands.find(({ operator }) => operator === 'literal')?.value?.envelope;
+  checkThat(isObject(envelope), 'envelope has to be provided');
+  const { lowerCorner, upperCorner } = envelope;
+  // The box stands in its code's own axis order, the rows east first.
+  const isNorthFirst = (await crsManager.getCRS({ base: lowerCorner.crs })).getAxes() === 'neu';
+  const [east, north] = isNorthFirst ? ([1, 0] as const) : ([0, 1] as const);
+  const [minX, minY] = [lowerCorner.coordinates[east], lowerCorner.coordinates[north]];
+  const [maxX, maxY] = [upperCorner.coordinates[east], upperCorner.coordinates[north]];
+
+  const table = schema.getName();
+  const geometry = identifier(table, schema.geometryColumn);
+  const meets = sql`ST_MaxX(${geometry}) > ${minX} AND ST_MinX(${geometry}) < ${maxX} AND ST_MaxY(${geometry}) > ${minY} AND ST_MinY(${geometry}) < ${maxY}`;
+  if (schema.spatialIndex === undefined) return meets;
+
+  // An index rounds envelopes outwards. What it has wholly inside is inside; only the rest needs a look at the row.
+  const [index, key] = [identifier(schema.spatialIndex.name), identifier(table, schema.spatialIndex.rowKey)];
+  const mayMeet = sql`maxx > ${minX} AND minx < ${maxX} AND maxy > ${minY} AND miny < ${maxY}`;
+  const isInside = sql`minx > ${minX} AND maxx < ${maxX} AND miny > ${minY} AND maxy < ${maxY}`;
+  const rowMeets = sql`SELECT ${meets} FROM ${identifier(table)} WHERE ${key} = ${index}.id`;
+  return sql`${key} IN (SELECT id FROM ${index} WHERE ${mayMeet} AND (${isInside} OR (${rowMeets})))`;
+}

@@ -1,0 +1,145 @@
+import type { CRSManager } from '../../geo';
+import {
+  checkIfIsNonEmptyString,
+  checkIfIsObject,
+  checkThat,
+  isAbsent,
+  type PlainObject,
+} from '../../kernel/checks';
+import type { DescriptionAsset } from '../../services';
+import { described, fsdSatisfyAnyPattern } from '../recordsets/patterns';
+import { conditionOf, identifier, joined, type SqlStatement, sql } from './sql-conditions';
+import {
+  type DbRecordsetSchemaProvider,
+  findLevel,
+  type ProjectionRule,
+  QuerySchema,
+  type TableDescription,
+  tableOf,
+} from './tables';
+
+export type OperationType = 'select' | 'insert' | 'update' | 'delete';
+
+/** A feature as a table takes it: its attributes, `geometry` as well-known text, and the ids that address it. */
+export type PlainRecord = Readonly<PlainObject>;
+
+const supportedShapes = [['query', 'schemaProjection'], ['schemaProjection'], ['query'], []].flatMap(
+  (around) => described([...around, 'dbFeatureType'], 'db'),
+);
+
+/** Writes every statement on the rows of a feature table. Values are bound; names must be the table's own. */
+export class SqlQueryProvider {
+  constructor(
+    private readonly recordsetSchemaProvider: Pick<DbRecordsetSchemaProvider, 'getRecordsetSchema'>,
+    private readonly crsManager: Pick<CRSManager, 'getCRS'>,
+  ) {}
+
+  /** The filter of a select must be prepared: joined with a nested one, and its boxes in the table's CRS. */
+  readonly getQuery = async (
+    fsd: DescriptionAsset,
+    operationType: OperationType,
+    record: PlainRecord = {},
+  ): Promise<SqlStatement> => {
+    checkIfIsObject('fsd', fsd);
+    checkIfIsNonEmptyString('operationType', operationType);
+    checkIfIsObject('record', record);
+    checkThat(fsdSatisfyAnyPattern(fsd, supportedShapes), 'fsd does not satisfy supported patterns');
+    checkThat(
+      operationType === 'select' || Object.hasOwn(writers, operationType),
+      'operation type is not supported',
+    );
+    const table = tableOf(fsd);
+    const schema = new QuerySchema(
+      await this.recordsetSchemaProvider.getRecordsetSchema(table),
+      table.geometryColumnName,
+      (findLevel(fsd, 'schemaProjection')?.projectionRule ?? {}) as ProjectionRule,
+    );
+    if (operationType !== 'select') return writers[operationType]({ table, schema, record });
+
+    const filter = findLevel(fsd, 'query')?.filter;
+    checkIfIsObject('filter', filter);
+    const { primaryKeyFieldName } = table;
+    const condition = await conditionOf(filter, { schema, primaryKeyFieldName, crsManager: this.crsManager });
+    return sql`SELECT ${columnList(schema)} FROM ${identifier(schema.getName())} WHERE ${condition}`;
+  };
+}
+
+function columnList(schema: QuerySchema): SqlStatement {
+  const columns = schema.queryFieldProperties.map(({ name, type, alias }) => {
+    const column = identifier(schema.getName(), name);
+    return sql`${type === 'geometry' ? sql`ST_AsText(${column})` : column} AS ${identifier(alias)}`;
+  });
+  return joined(columns, ', ');
+}
+
+interface Writing {
+  readonly table: TableDescription;
+  readonly schema: QuerySchema;
+  readonly record: PlainRecord;
+}
+
+const writers = {
+  insert(writing: Writing): SqlStatement {
+    const assignments = assignmentsOf(writing, { isInsert: true });
+    const list = (part: keyof Assignment) =>
+      joined(
+        assignments.map((one) => one[part]),
+        ', ',
+      );
+    return sql`INSERT INTO ${identifier(writing.table.tableName)} (${list('column')}) VALUES (${list('value')})`;
+  },
+  update(writing: Writing): SqlStatement {
+    const keys = Object.keys(writing.record);
+    checkThat(
+      keys.length > 1 && keys.some((key) => key !== 'localId' && key !== 'remoteId'),
+      'record has to be provided and has attributes',
+    );
+    const changes = assignmentsOf(writing, { isInsert: false }).map(
+      ({ column, value }) => sql`${column} = ${value}`,
+    );
+    return sql`UPDATE ${identifier(writing.table.tableName)} SET ${joined(changes, ', ')} WHERE ${rowCondition(writing)}`;
+  },
+  delete(writing: Writing): SqlStatement {
+    checkThat(Boolean(writing.table.primaryKeyFieldName), 'primaryKeyFieldName has to be provided');
+    return sql`DELETE FROM ${identifier(writing.table.tableName)} WHERE ${rowCondition(writing)}`;
+  },
+};
+
+/** A column's own type makes a number of the text again. */
+const asText = (value: unknown): string | null => (isAbsent(value) ? null : String(value));
+
+interface Assignment {
+  readonly column: SqlStatement;
+  readonly value: SqlStatement;
+}
+
+/** What the record has and the table hasn't is left out. */
+function assignmentsOf(
+  { table, schema, record }: Writing,
+  { isInsert }: { isInsert: boolean },
+): Assignment[] {
+  return Object.entries(record).flatMap(([key, given]): Assignment[] => {
+    const text = asText(given);
+    if (key === 'geometry') {
+      return [{ column: identifier(schema.geometryColumn), value: sql`ST_GeomFromText(${text})` }];
+    }
+    // An id with "local_" in it is a stand-in for one that no remote source has given yet.
+    const isRemoteId = isInsert && key === 'remoteId' && text !== null && !text.includes('local_');
+    const columns =
+      isRemoteId && table.remoteId
+        ? [schema.column(table.remoteId)]
+        : schema.queryFieldProperties
+            .filter(({ name, alias }) => name === key || alias === key)
+            .map(({ name }) => name);
+    return columns.map((column) => ({ column: identifier(column), value: sql`${text}` }));
+  });
+}
+
+function rowCondition({ table, schema, record: { localId, remoteId } }: Writing): SqlStatement {
+  const [name, id] =
+    !isAbsent(localId) && table.primaryKeyFieldName
+      ? [table.primaryKeyFieldName, localId]
+      : [table.remoteId, remoteId];
+  checkThat(Boolean(name) && !isAbsent(id), 'primaryKeyFieldName or remoteId has to be provided');
+  return sql`${identifier(schema.column(name!))} = ${asText(id)}`;
+}
