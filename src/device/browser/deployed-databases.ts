@@ -1,0 +1,189 @@
+import { getLogger } from '../../kernel/logging';
+import { PromiseMemo } from '../../kernel/memoizator';
+import { JOURNALS, type PrivateFiles } from './file-system';
+import type { DatabaseSupply } from './sqlite';
+
+export interface DeploymentPlaces {
+  /** All are addresses that end with "/". */
+  readonly dataDirectory: string;
+  /** Where a fetched file waits until no database is open in its place. */
+  readonly arrivalDirectory: string;
+  /** On the page's server. */
+  readonly deployedFolder: string;
+}
+
+export interface DeploymentTimes {
+  /** How long an opening waits for a newer file before it makes do with the one that is there. */
+  readonly patience: number;
+  /** How long a download may stay silent. */
+  readonly silence: number;
+}
+
+/** What is noted of a file that came from the deployment. Files without a note are somebody's own. */
+interface Note {
+  /** Of the deployment's file, when it was last fetched. */
+  readonly version: string;
+  /** Of the copy in the data directory, when it was put there. */
+  readonly stamp?: string | undefined;
+}
+
+const logger = getLogger('DeviceBridge');
+const MAGIC = 'SQLite format 3\0';
+
+/**
+ * Nobody can copy a file into a browser's data directory, so it begins with what the deployment puts beside the page.
+ * A copy follows the deployment's file for as long as nobody writes to it.
+ */
+export class DeployedDatabases implements DatabaseSupply {
+  private readonly downloads = new PromiseMemo<string, void>();
+
+  constructor(
+    private readonly files: PrivateFiles,
+    private readonly places: DeploymentPlaces,
+    private readonly times: DeploymentTimes = { patience: 2000, silence: 30_000 },
+  ) {}
+
+  async provide(address: string, signal: AbortSignal): Promise<void> {
+    const name = this.nameOf(address);
+    if (name === undefined) return;
+    const stamp = await this.stampOf(address);
+    if (stamp === undefined) {
+      if (!(await this.hasArrived(name))) await this.download(name, undefined, signal);
+      await this.install(name);
+    } else if (stamp === readNote(name)?.stamp) {
+      await this.renew(name, signal).catch((error) => logger.info(`${name} is opened as it is`, error));
+    }
+  }
+
+  keep(address: string): void {
+    const name = this.nameOf(address);
+    if (name !== undefined) localStorage.removeItem(noteKey(name));
+  }
+
+  private nameOf(address: string): string | undefined {
+    const { dataDirectory } = this.places;
+    return address.startsWith(dataDirectory) ? address.slice(dataDirectory.length) : undefined;
+  }
+
+  /** A download that takes longer goes on, and its file takes the place of the old one at the next opening. */
+  private async renew(name: string, signal: AbortSignal): Promise<void> {
+    if (navigator.onLine) {
+      const download = this.downloads.get(name, () =>
+        this.download(name, readNote(name)?.version, signal).finally(() => this.downloads.delete(name)),
+      );
+      await Promise.race([
+        download.catch((error) => logger.info(`${name} could not be renewed`, error)),
+        new Promise((resolve) => setTimeout(resolve, this.times.patience)),
+      ]);
+    }
+    if (!(await this.hasArrived(name))) return;
+    // Another tab may have written to it in the meantime.
+    const stamp = await this.stampOf(this.places.dataDirectory + name);
+    if (stamp === readNote(name)?.stamp) await this.install(name);
+  }
+
+  private async download(name: string, knownVersion: string | undefined, cancel: AbortSignal): Promise<void> {
+    const request = new AbortController();
+    const breakOff = () => request.abort(new Error('The download was broken off'));
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const onProgress = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => request.abort(new Error('The download has stalled')), this.times.silence);
+    };
+    if (cancel.aborted) breakOff();
+    cancel.addEventListener('abort', breakOff);
+    try {
+      const ask = async (method: string) => {
+        onProgress();
+        const address = this.places.deployedFolder + name;
+        const response = await fetch(address, { method, cache: 'no-store', signal: request.signal }).catch(
+          (error) => {
+            throw (
+              request.signal.reason ??
+              new Error('The file is not on the device and can’t be fetched now', { cause: error })
+            );
+          },
+        );
+        if (response.ok) return response;
+        throw new Error(response.status === 404 ? 'File not found' : `Download failed: ${response.status}`);
+      };
+      if (knownVersion !== undefined && versionOf(await ask('HEAD')) === knownVersion) return;
+      const response = await ask('GET');
+      const checked = response.body!.pipeThrough(wholeDatabase(onProgress), { signal: request.signal });
+      await this.files.save(this.places.arrivalDirectory + name, checked);
+      writeNote(name, { ...readNote(name), version: versionOf(response) });
+    } finally {
+      clearTimeout(timer);
+      cancel.removeEventListener('abort', breakOff);
+    }
+  }
+
+  /** Fails while another tab has the old file open. */
+  private async install(name: string): Promise<void> {
+    const address = this.places.dataDirectory + name;
+    await this.files.move(this.places.arrivalDirectory + name, address);
+    // A journal that a removed file has left would be played back into this one.
+    for (const suffix of JOURNALS) await this.files.remove(address + suffix).catch(() => {});
+    writeNote(name, { version: readNote(name)?.version ?? '', stamp: await this.stampOf(address) });
+  }
+
+  private async hasArrived(name: string): Promise<boolean> {
+    return (await this.stampOf(this.places.arrivalDirectory + name)) !== undefined;
+  }
+
+  /** Tells a file from one that was put in its place, or was written to just before a crash. Nothing for a missing one. */
+  private async stampOf(address: string): Promise<string | undefined> {
+    const [file, ...journals] = await Promise.all(
+      ['', ...JOURNALS].map((suffix) => this.files.findFile(address + suffix)),
+    );
+    if (file === undefined) return undefined;
+    const changeCounter = new Uint8Array(await file.slice(24, 28).arrayBuffer());
+    return [
+      file.lastModified,
+      file.size,
+      ...changeCounter,
+      ...journals.map((journal) => journal?.size ?? 0),
+    ].join();
+  }
+}
+
+/** Servers that compress mark the tag as weak, or add to it, for some requests and not for others. */
+function versionOf({ headers }: Response): string {
+  const tag = headers.get('ETag')?.replace(/^W\/|-(gzip|br)(?="$)/g, '');
+  return tag ?? `${headers.get('Last-Modified')} ${headers.get('Content-Length')}`;
+}
+
+const noteKey = (name: string): string => `deviceBridge.database.${name}`;
+const readNote = (name: string): Note | undefined =>
+  JSON.parse(localStorage.getItem(noteKey(name)) ?? 'null') ?? undefined;
+const writeNote = (name: string, note: Note): void =>
+  localStorage.setItem(noteKey(name), JSON.stringify(note));
+
+/** Passes a database on, and fails for a guest network's sign-in page or a file that is still being uploaded. */
+function wholeDatabase(
+  onProgress: () => void,
+): TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>> {
+  const header = new Uint8Array(100);
+  let size = 0;
+  const checkHeader = (): void => {
+    if (!new TextDecoder().decode(header).startsWith(MAGIC))
+      throw new Error('The server’s file is no database');
+  };
+  return new TransformStream({
+    transform(piece, output) {
+      onProgress();
+      if (size < header.length) header.set(piece.subarray(0, header.length - size), size);
+      size += piece.length;
+      if (size >= header.length) checkHeader();
+      output.enqueue(piece);
+    },
+    flush() {
+      checkHeader();
+      const view = new DataView(header.buffer);
+      const pageSize = view.getUint16(16) === 1 ? 65_536 : view.getUint16(16);
+      // The number of pages counts only when it was written together with the change counter.
+      const pages = view.getUint32(24) === view.getUint32(92) ? view.getUint32(28) : 1;
+      if (size % pageSize !== 0 || size < pages * pageSize) throw new Error('The server’s file is not whole');
+    },
+  });
+}
