@@ -16,7 +16,7 @@ import {
 interface Answer {
   status?: number;
   type?: string;
-  body?: string;
+  body?: string | Uint8Array;
 }
 
 /** Stands in for the network: answers with the text and keeps what was asked. */
@@ -25,7 +25,7 @@ function answerWith({ status = 200, type = 'application/json; charset=utf-8', bo
     status,
     statusText: '',
     headers: new Headers({ 'Content-Type': type }),
-    arrayBuffer: async () => new TextEncoder().encode(body).buffer,
+    arrayBuffer: async () => (typeof body === 'string' ? new TextEncoder().encode(body) : body).buffer,
   }));
   vi.stubGlobal('fetch', fetchStandIn);
   return fetchStandIn;
@@ -146,4 +146,35 @@ it.each([
 it('keeps a text within one segment of an address', () => {
   expect(pathSegment('EPSG:4326/../a?b')).toBe('EPSG:4326%2F..%2Fa%3Fb');
   expect(() => pathSegment('..')).toThrow('is not a path segment');
+});
+
+describe('what comes in', () => {
+  const bytesOf = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
+  const declared = (encoding: string, text: string) =>
+    `<?xml version="1.0" encoding='${encoding}'?><a>${text}</a>`;
+
+  it.each<[type: string, body: string | Uint8Array, entity: unknown]>([
+    ['text/xml', bytesOf(declared('ISO-8859-2', '\xa3\xf3d\xbc')), declared('ISO-8859-2', 'Łódź')],
+    ['text/xml; charset=utf-8', declared('ISO-8859-2', 'Łódź'), declared('ISO-8859-2', 'Łódź')],
+    ['text/xml', declared('UTF-16', 'Łódź'), declared('UTF-16', 'Łódź')],
+    ['application/gml+xml', bytesOf('\xff\xfe<\0\x41\x01'), '<Ł'],
+    ['application/geo+json', '{"features": []}', { features: [] }],
+  ])('reads %s: %#', async (type, body, entity) => {
+    answerWith({ type, body });
+    expect(await bodyOnly(createHttpClient(convertMime()))('https://a.example')).toEqual(entity);
+  });
+
+  it('gives the text of an exception report that is labelled as JSON', async () => {
+    answerWith({ body: '<ExceptionReport><ExceptionText>No such layer</ExceptionText></ExceptionReport>' });
+    await expect(createHttpClient(convertMime())('https://a.example')).rejects.toThrow('No such layer');
+  });
+});
+
+it('a header replaces one of another case', async () => {
+  const network = answerWith({});
+  await createHttpClient(withHeaders({ Authorization: 'new' }))({
+    path: 'a',
+    headers: { authorization: 'old', A: 'b' },
+  });
+  expect(network.mock.calls[0]![1].headers).toEqual({ Authorization: 'new', A: 'b' });
 });

@@ -1,5 +1,6 @@
 import { checkThat } from './checks';
 import { errorText } from './errors';
+import { throwIfExceptionReport } from './xml';
 
 export interface HttpRequest {
   readonly path: string;
@@ -92,7 +93,7 @@ const fetchTransport: Send = async (request) => {
     status: { code: response.status, text: response.statusText },
     headers: Object.fromEntries(response.headers),
     entity: isText(mediaType(contentType))
-      ? decode(bytes, contentType)
+      ? decodeText(bytes, contentType)
       : new Blob([bytes], { type: contentType }),
   };
 };
@@ -116,8 +117,19 @@ async function readBody(response: Response, onProgress: (() => void) | undefined
   return bytes.buffer;
 }
 
-function decode(bytes: ArrayBuffer, contentType: string): string {
-  const charset = /charset="?([\w-]+)/i.exec(contentType)?.[1] ?? 'utf-8';
+/** The encoding that a text tells itself: by its first two bytes, or in an XML declaration. */
+function ownEncoding(bytes: ArrayBuffer): string | undefined {
+  const start = String.fromCharCode(...new Uint8Array(bytes, 0, Math.min(bytes.byteLength, 200)));
+  if (start.startsWith('\xff\xfe')) return 'utf-16le';
+  if (start.startsWith('\xfe\xff')) return 'utf-16be';
+  const declared = /^\s*<\?xml[^>]*\sencoding\s*=\s*["']([\w-]+)/.exec(start)?.[1];
+  // A declaration that could be read byte by byte is wrong about being UTF-16.
+  return declared?.toLowerCase().startsWith('utf-16') ? undefined : declared;
+}
+
+/** In the charset that the content type names, else in the text's own, else as UTF-8. */
+export function decodeText(bytes: ArrayBuffer, contentType: string): string {
+  const charset = /charset="?([\w-]+)/i.exec(contentType)?.[1] ?? ownEncoding(bytes);
   try {
     return new TextDecoder(charset).decode(bytes);
   } catch {
@@ -138,16 +150,26 @@ const isRawBody = (entity: unknown): boolean =>
 export const convertMime = (): Step => (next) => async (request) => {
   const response = await next(isRawBody(request.entity) ? request : writeJson(request));
   const { entity, headers, status } = response;
-  const isJson = mediaType(headers['content-type']) === 'application/json';
+  const isJson = /^application\/json$|\+json$/.test(mediaType(headers['content-type']));
   if (!isJson || typeof entity !== 'string') return response;
   try {
     return { ...response, entity: entity === '' ? undefined : JSON.parse(entity) };
   } catch (error) {
     // An error page under a wrong type keeps its text, so that the status still tells what happened.
     if (status.code >= 400) return response;
-    throw new HttpError(`InvalidResponse: ${errorText(error)}`, request, response, error);
+    throw new HttpError(`InvalidResponse: ${reasonFor(entity, error)}`, request, response, error);
   }
 };
+
+/** Services label an exception report as the JSON that was asked for; its text says more than the parser's. */
+function reasonFor(entity: string, parserError: unknown): string {
+  try {
+    throwIfExceptionReport(entity);
+    return errorText(parserError);
+  } catch (report) {
+    return errorText(report);
+  }
+}
 
 function writeJson(request: HttpRequest): HttpRequest {
   const { headers = {}, entity } = request;
@@ -213,6 +235,13 @@ export const failFromStatus =
 
 type HeaderRecord = Readonly<Record<string, string>>;
 
+/** Names count whatever their case: two of one name would be sent joined. */
+function overlay(headers: HeaderRecord, others: HeaderRecord | undefined): HeaderRecord {
+  const replaced = new Set(Object.keys(others ?? {}).map((name) => name.toLowerCase()));
+  const kept = Object.entries(headers).filter(([name]) => !replaced.has(name.toLowerCase()));
+  return { ...Object.fromEntries(kept), ...others };
+}
+
 /** Lays headers, or a promise of them, over those of each request. */
 export const withHeaders =
   (customHeaders: HeaderRecord | Promise<HeaderRecord> | undefined): Step =>
@@ -221,7 +250,7 @@ export const withHeaders =
     next(
       customHeaders === undefined
         ? request
-        : { ...request, headers: { ...request.headers, ...(await customHeaders) } },
+        : { ...request, headers: overlay(request.headers ?? {}, await customHeaders) },
     );
 
 /** Joins two parts of an address with exactly one "/". */

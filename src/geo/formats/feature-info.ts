@@ -1,7 +1,7 @@
 import { InvalidArgument, isAbsent } from '../../kernel/checks';
+import { escapeXml, parseXml, throwIfException, throwIfExceptionReport } from '../../kernel/xml';
 import { Feature } from '../feature';
 import { EmptyGeometry } from '../geometry';
-import { escapeXml, parseXml, throwIfException } from './xml';
 
 interface QaptEntry {
   /** Records of two members each: the attribute's name, then its value. */
@@ -18,6 +18,7 @@ export function QaptFeatureInfoResponseToInternalTranslator(
   if (isAbsent(qaptFeatureInfoResponse)) {
     throw new InvalidArgument('qaptFeatureInfoResponse is undefined');
   }
+  throwIfExceptionReport(qaptFeatureInfoResponse);
   return Object.values(qaptFeatureInfoResponse)
     .flatMap((item) => item?.Features ?? [])
     .map(({ Attributes }) => {

@@ -183,7 +183,45 @@ describe('a service answer in GeoJSON', () => {
     expect(translate({ features: [] }, eastNorth)).toEqual([]);
   });
 
+  test('keeps the other features, and the attributes of a bad one', () => {
+    const warn = vi
+      .spyOn(console, 'warn')
+      .mockReset()
+      .mockImplementation(() => {});
+    const geometries = [
+      { type: 'Point', coordinates: [] },
+      { type: 'MultiPolygon', coordinates: [[[]], [ring]] },
+      { type: 'GeometryCollection', geometries: [{ type: 'LineString', coordinates: [] }] },
+      { type: 'Polygon', coordinates: [[ring[0], ring[1], ring[0]]] },
+      { type: 'Point', coordinates: [null, null] },
+      undefined,
+    ];
+    const features = geometries.map((geometry, id) => ({
+      type: 'Feature',
+      geometry,
+      properties: id === 0 ? null : { id },
+    }));
+    const read = translate({ features: [null, ...features] }, eastNorth);
+    expect(read.map((feature) => feature.getGeometry().getType())).toEqual([
+      'Empty',
+      'MultiPolygon',
+      'Empty',
+      'Empty',
+      'Empty',
+      'Empty',
+    ]);
+    expect(read[3]!.getProperties()).toEqual({ id: 3 });
+    expect(warn.mock.calls).toEqual([[expect.anything(), expect.stringContaining('2 of 6 features')]]);
+    // Empty coordinates are no fault, so files may hold them too.
+    expect(GeoJsonToInternal(features.slice(1, 3) as never, eastNorth)).toHaveLength(2);
+  });
+
   test.each([
+    [
+      '<ServiceExceptionReport><ServiceException>No such layer</ServiceException></ServiceExceptionReport>',
+      'No such layer',
+    ],
+    [{ exceptions: [{ code: 'InvalidParameterValue', text: 'No such type' }] }, 'No such type'],
     ['', 'wfsGeoJsonResponse must be a non-empty string'],
     ['{"message":"down"}', 'wfsGeoJsonResponse.features must be provided'],
     [{ features: [shapes[0]![1]] }, 'geoJsonToInternalTranslator()[0] must have'],

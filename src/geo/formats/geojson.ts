@@ -11,12 +11,15 @@ import {
   isFunction,
   isPlainObject,
 } from '../../kernel/checks';
+import { ownMember } from '../../kernel/objects';
+import { throwIfExceptionReport } from '../../kernel/xml';
 import { type AxisOrder, AxisOrderMapperCreator, type Position } from '../axes';
 import type { CoordsGeometry } from '../builders';
 import { closed, listOf, mapPositions, type Rule } from '../coordinates';
 import type { CrsBase } from '../crs';
 import { Feature, FeatureCollection } from '../feature';
 import { type CoordsType, EmptyGeometry, Geometry, GeometryCollection, geometryKinds } from '../geometry';
+import { readEach, withoutEmptyParts } from './bad-features';
 
 export type Internal = Geometry | Feature | FeatureCollection;
 
@@ -107,7 +110,7 @@ function readFeature(feature: GeoJson.Feature, crs: CrsBase): Feature {
   checkThat(geometry !== undefined, 'A feature must have a geometry property');
   checkThat(properties !== undefined, 'A feature must have a properties property');
   checkThat(isPlainObject(properties), 'A feature properties property must be an object');
-  return new Feature(readGeometry(geometry, crs), properties, id);
+  return new Feature(readGeometry(withoutEmptyParts(geometry), crs), properties, id);
 }
 
 function readObject(object: GeoJson.GeoJSON, crs: CrsBase): Internal {
@@ -223,6 +226,34 @@ const featureMethods = [
   'getType',
 ];
 
+/**
+ * Features from outside as `GeoJsonToInternal` takes them: a geometry that it would refuse is taken out, and missing
+ * properties are empty ones. Not for what is written back, which would lose these geometries.
+ */
+export const readableFeatures = (features: readonly GeoJson.Feature[]): GeoJson.Feature[] =>
+  readEach(
+    features.filter(isPlainObject),
+    (feature: GeoJson.Feature) => {
+      const geometry = withoutEmptyParts(feature.geometry ?? null);
+      // The geometry classes ask more than the format does. Any CRS will do for finding out.
+      readGeometry(geometry, EmptyGeometry.getCRS());
+      return withPlace(feature, geometry);
+    },
+    (feature) => withPlace(feature, null),
+  );
+
+const withPlace = (feature: GeoJson.Feature, geometry: GeoJson.Geometry | null): GeoJson.Feature => {
+  const properties = isPlainObject(feature.properties) ? feature.properties : {};
+  return { ...feature, type: feature.type ?? 'Feature', geometry, properties } as GeoJson.Feature;
+};
+
+/** Some services tell their exceptions in the format that was asked for. */
+function throwIfJsonException(answer: unknown): void {
+  const exceptions = ownMember(answer, 'exceptions');
+  if (!Array.isArray(exceptions) || exceptions.length === 0) return;
+  throw new Error(exceptions.map((each) => ownMember(each, 'text') ?? ownMember(each, 'code')).join('\n'));
+}
+
 /** Reads a service's answer, as text or parsed, with the given translator of GeoJSON objects. */
 export function WfsGeoJsonResponseToInternalTranslator(
   geoJsonToInternalTranslator: (features: GeoJson.Feature[], ...more: never[]) => unknown,
@@ -230,9 +261,11 @@ export function WfsGeoJsonResponseToInternalTranslator(
   checkIfIsFunction('geoJsonToInternalTranslator', geoJsonToInternalTranslator);
   return (response: unknown, ...more: unknown[]): Feature[] => {
     if (typeof response === 'string') checkIfIsNonEmptyString('wfsGeoJsonResponse', response);
+    throwIfExceptionReport(response);
     const answer = typeof response === 'string' ? JSON.parse(response) : response;
+    throwIfJsonException(answer);
     checkIfObjectHasPropertiesThat('wfsGeoJsonResponse', answer, { features: checkIfIsArray });
-    const features = geoJsonToInternalTranslator(answer.features, ...(more as never[]));
+    const features = geoJsonToInternalTranslator(readableFeatures(answer.features), ...(more as never[]));
     checkIfIsArray('geoJsonToInternalTranslator()', features);
     if (features.length > 0) checkIsFeature('geoJsonToInternalTranslator()[0]', features[0] as Feature);
     return features as Feature[];

@@ -1,14 +1,11 @@
 import type { Geometry, Position } from 'geojson';
+import { childrenOf } from '../../kernel/xml';
 import { arcsThrough, circleThrough } from './gml-arcs';
-import { childrenOf } from './xml';
+import { type Dimension, dimensionOf, sizeOfPositions } from './gml-dimension';
 
 /** True for all versions of GML, whose namespaces start alike. */
 export const isGml = (element: Element): boolean =>
   element.namespaceURI?.startsWith('http://www.opengis.net/gml') ?? false;
-
-/** The number of values per position, which any element may tell for all inside it. */
-export const dimensionOf = (element: Element, inherited: number): number =>
-  Number(element.getAttribute('srsDimension')) || inherited;
 
 /** What the properties of a geometry hold: its members, segments or patches. */
 function* partsOf(element: Element): Generator<Element> {
@@ -17,17 +14,23 @@ function* partsOf(element: Element): Generator<Element> {
 
 const positionElements = new Set(['posList', 'pos', 'coordinates']);
 
-function toPositions(text: string, separator: RegExp, dimension?: number): Position[] {
+function toPositions(
+  text: string,
+  separator: RegExp,
+  sizeOf: (numbers: readonly number[]) => number,
+): Position[] {
   const numbers = text === '' ? [] : text.split(separator).map(Number);
-  const step = dimension ?? numbers.length;
+  const step = sizeOf(numbers);
+  const refuse = (): never => {
+    throw new Error(`InvalidResponse: "${text.slice(0, 80)}" is no list of coordinates`);
+  };
+  if (numbers.length > 0 && (step < 2 || numbers.length % step !== 0)) refuse();
   const positions: Position[] = [];
   for (let index = 0; index < numbers.length; index += step) {
     const first = numbers[index]!;
     const second = numbers[index + 1]!;
     const height = step > 2 ? numbers[index + 2] : undefined;
-    if (Number.isNaN(first + second)) {
-      throw new Error(`InvalidResponse: "${text.slice(0, 80)}" is no list of coordinates`);
-    }
+    if (!Number.isFinite(first + second)) refuse();
     positions.push(Number.isFinite(height) ? [first, second, height!] : [first, second]);
   }
   return positions;
@@ -42,12 +45,15 @@ function withUsualSigns(element: Element, text: string): string {
 }
 
 /** The positions that an element states: "1 2 3 4", or "1,2 3,4" in older documents. */
-function statedPositions(element: Element, inherited: number): Position[] {
+function statedPositions(element: Element, inherited: Dimension): Position[] {
   const text = element.textContent!.trim();
-  if (element.localName === 'posList') return toPositions(text, /\s+/, dimensionOf(element, inherited));
-  if (element.localName === 'pos') return toPositions(text, /\s+/);
+  if (element.localName === 'posList') {
+    const [dimension, count] = [dimensionOf(element, inherited), Number(element.getAttribute('count'))];
+    return toPositions(text, /\s+/, (numbers) => sizeOfPositions(numbers, dimension, count));
+  }
+  if (element.localName === 'pos') return toPositions(text, /\s+/, ({ length }) => length);
   const usual = element.hasAttributes() ? withUsualSigns(element, text) : text;
-  return toPositions(usual, /[\s,]+/, usual.split(/\s/, 1)[0]!.split(',').length);
+  return toPositions(usual, /[\s,]+/, () => usual.split(/\s/, 1)[0]!.split(',').length);
 }
 
 const isSame = (a: Position | undefined, b: Position | undefined): boolean =>
@@ -60,8 +66,13 @@ const bends = new Map([
   ['Circle', circleThrough],
 ]);
 
+/** The position that these state is their centre: read as a corner, it would draw a wrong shape. */
+const aroundCentre = new Set(['ArcByCenterPoint', 'CircleByCenterPoint']);
+
 /** The positions of a point, line, ring or curve. Segments share their ends. */
-function line(element: Element, inherited: number): Position[] {
+function line(element: Element, inherited: Dimension): Position[] {
+  if (aroundCentre.has(element.localName))
+    throw new Error(`NotImplemented: ${element.localName} is not read`);
   const dimension = dimensionOf(element, inherited);
   const positions: Position[] = [];
   for (const property of childrenOf(element)) {
@@ -84,7 +95,7 @@ function line(element: Element, inherited: number): Position[] {
 const ringProperties = new Set(['exterior', 'interior', 'outerBoundaryIs', 'innerBoundaryIs']);
 
 /** The polygons of a surface of any kind, each a list of rings. */
-function polygons(element: Element, inherited: number): Position[][][] {
+function polygons(element: Element, inherited: Dimension): Position[][][] {
   const dimension = dimensionOf(element, inherited);
   const rings: Position[][] = [];
   for (const property of childrenOf(element)) {
@@ -96,12 +107,12 @@ function polygons(element: Element, inherited: number): Position[][][] {
   return rings.length > 0 ? [rings] : [...partsOf(element)].flatMap((part) => polygons(part, dimension));
 }
 
-const lines = (element: Element, inherited: number): Position[][] =>
+const lines = (element: Element, inherited: Dimension): Position[][] =>
   [...partsOf(element)]
     .map((part) => line(part, dimensionOf(element, inherited)))
     .filter((positions) => positions.length > 0);
 
-type Reader = (element: Element, dimension: number) => Geometry;
+type Reader = (element: Element, dimension: Dimension) => Geometry;
 
 const readLine: Reader = (element, dimension) => ({
   type: 'LineString',
@@ -154,7 +165,7 @@ export const isGmlGeometry = (element: Element): boolean =>
   Object.hasOwn(readers, element.localName) && isGml(element);
 
 /** The geometry with its positions as they stand, or nothing for one without any. */
-export function readGmlGeometry(element: Element, dimension: number): Geometry | undefined {
+export function readGmlGeometry(element: Element, dimension: Dimension): Geometry | undefined {
   const geometry = readers[element.localName]!(element, dimension);
   const content = geometry.type === 'GeometryCollection' ? geometry.geometries : geometry.coordinates;
   return content.length === 0 ? undefined : geometry;

@@ -207,11 +207,6 @@ describe('a geometry', () => {
     if (count === 73) expect(coordinates[72]).toEqual(coordinates[0]);
   });
 
-  test('of broken numbers fails', () => {
-    const gml = '<gml:LineString><gml:posList>1 2 3</gml:posList></gml:LineString>';
-    expect(() => read(documentOf(gml))).toThrow('"1 2 3" is no list of coordinates');
-  });
-
   test('comes longitude first as GeoJSON', () => {
     const source = documentOf('<gml:Point><gml:pos>54 18</gml:pos></gml:Point>');
     expect(WfsGml3ToGeoJsonTranslator(source)[0]!.geometry).toMatchObject({
@@ -259,4 +254,65 @@ test('a customizer gets each feature and decides the answer', () => {
     (feature) => feature.getProperties().name,
   );
   expect(names).toEqual(['Quay road', 'Ring']);
+});
+
+describe('among other features', () => {
+  const collectionOf = (envelope: string, ...shapes: string[]): string =>
+    `<FeatureCollection xmlns:gml="http://www.opengis.net/gml"><gml:boundedBy><gml:Envelope ${envelope}/></gml:boundedBy>${shapes
+      .map((shape, index) => `<member><thing><n>${index}</n><shape>${shape}</shape></thing></member>`)
+      .join('')}</FeatureCollection>`;
+  const wktOf = (source: string) =>
+    WfsGml3ToGeoJsonTranslator(source, eastNorth).map(({ geometry }) => geometry && writeWkt(geometry));
+
+  test.each(['srsDimension="3"', 'srsDimension="2"', ''])(
+    'each has its own dimension, whatever the envelope says (%s)',
+    (envelope) => {
+      const shapes = [
+        lineOf('18.1 54.1 18.2 54.2'),
+        lineOf('18.1 54.1 18.2 54.2 18.3 54.1'),
+        lineOf('18.1 54.1 7 18.2 54.2 9'),
+        lineOf('18.1 54.1 7 18.2 54.2 9 18.3 54.1 8'),
+        '<gml:LineString><gml:posList count="3">1 2 3 4 5 6</gml:posList></gml:LineString>',
+      ];
+      expect(wktOf(collectionOf(envelope, ...shapes))).toEqual([
+        'LINESTRING (18.1 54.1, 18.2 54.2)',
+        'LINESTRING (18.1 54.1, 18.2 54.2, 18.3 54.1)',
+        'LINESTRING Z (18.1 54.1 7, 18.2 54.2 9)',
+        'LINESTRING Z (18.1 54.1 7, 18.2 54.2 9, 18.3 54.1 8)',
+        'LINESTRING (1 2, 3 4, 5 6)',
+      ]);
+    },
+  );
+
+  test.each([
+    [lineOf('1 2 3'), '"1 2 3" is no list of coordinates'],
+    [lineOf('1 2 Infinity 4'), 'is no list of coordinates'],
+    [
+      '<gml:LineString srsDimension="3"><gml:posList>1 2 3 4 5 6 7 8</gml:posList></gml:LineString>',
+      'is no list of coordinates',
+    ],
+    [lineOf('1 2'), 'LineString is invalid'],
+    [
+      `<gml:Curve><gml:segments>${lineOf('1 2 3 4', 'LineStringSegment')}<gml:ArcByCenterPoint><gml:pos>3 5</gml:pos><gml:radius>1</gml:radius></gml:ArcByCenterPoint></gml:segments></gml:Curve>`,
+      'ArcByCenterPoint',
+    ],
+  ])('a bad one loses its place and costs nothing else: %#', async (shape, reason) => {
+    const warn = vi
+      .spyOn(console, 'warn')
+      .mockReset()
+      .mockImplementation(() => {});
+    const answer = new WrappedGeoData(
+      northEast,
+      read(collectionOf('', shape, lineOf('1 2 3 4'))),
+      'internal',
+    );
+    const moved = await new CoordinatesTransformer().transformGeometry(answer, mapCrs('EPSG:3857'));
+    expect(
+      moved.getValue().map((feature) => [feature.getProperties().n, feature.getGeometry().getType()]),
+    ).toEqual([
+      ['0', 'Empty'],
+      ['1', 'LineString'],
+    ]);
+    expect(warn.mock.calls).toEqual([[expect.anything(), expect.stringContaining(reason)]]);
+  });
 });

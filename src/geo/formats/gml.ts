@@ -2,20 +2,22 @@ import type { Geometry as GeoJsonGeometry } from 'geojson';
 import { InvalidArgument, isAbsent, isFunction } from '../../kernel/checks';
 import { getLogger } from '../../kernel/logging';
 import { isUnsafeKey } from '../../kernel/objects';
+import { childrenOf, parseXml, throwIfException } from '../../kernel/xml';
 import type { CrsBase } from '../crs';
 import { crsCodeOf } from '../crs-names';
 import { Feature, type Properties } from '../feature';
 import { EmptyGeometry } from '../geometry';
+import { readEach } from './bad-features';
 import { type Customizer, InternalToGeoJson, toInternalGeometry, type WrittenFeature } from './geojson';
-import { dimensionOf, isGml, isGmlGeometry, readGmlGeometry } from './gml-geometry';
-import { childrenOf, parseXml, throwIfException } from './xml';
+import { type Dimension, dimensionOf, usualDimension } from './gml-dimension';
+import { isGml, isGmlGeometry, readGmlGeometry } from './gml-geometry';
 
 const logger = getLogger('InternalFactory');
 const schemaInstance = 'http://www.w3.org/2001/XMLSchema-instance';
 
 /** A feature as the document has it: values as texts, positions in the document's axis order. */
 interface FeatureMember {
-  readonly geometry: GeoJsonGeometry | undefined;
+  readonly readGeometry: () => GeoJsonGeometry | undefined;
   readonly properties: Properties;
 }
 
@@ -48,35 +50,42 @@ function readValue(property: Element): unknown {
   return values;
 }
 
-/** The envelope of a collection or feature tells the number of values for all inside it. */
-const boundsDimension = ({ firstElementChild: bounds }: Element, inherited: number): number =>
-  bounds === null ? inherited : dimensionOf(bounds, inherited);
+/** The envelope of a collection or feature suggests the number of values for all inside it. */
+const boundsDimension = ({ firstElementChild: bounds }: Element, inherited: Dimension): Dimension =>
+  bounds === null ? inherited : dimensionOf(bounds, inherited, false);
 
 /** A geometry deeper inside, for features whose place is part of a record. */
-function findGeometry(feature: Element, dimension: number): GeoJsonGeometry | undefined {
+function findGeometry(feature: Element, dimension: Dimension): GeoJsonGeometry | undefined {
   const element = Array.from(feature.getElementsByTagNameNS('*', '*')).find(isGmlGeometry);
   return element && readGmlGeometry(element, dimension);
 }
 
-function readFeature(feature: Element, inherited: number): FeatureMember {
+function readFeature(feature: Element, inherited: Dimension): FeatureMember {
   let dimension = inherited;
-  let geometry: GeoJsonGeometry | undefined;
+  const shapes: Element[] = [];
   const properties: Properties = {};
   for (const property of childrenOf(feature)) {
     const content = property.firstElementChild;
     if (property.localName === 'boundedBy') {
       dimension = boundsDimension(property, inherited);
     } else if (content !== null && isGmlGeometry(content)) {
-      geometry ??= readGmlGeometry(content, dimension);
+      shapes.push(content);
     } else add(properties, property.localName, readValue(property));
   }
-  return { geometry: geometry ?? findGeometry(feature, dimension), properties };
+  const readGeometry = (): GeoJsonGeometry | undefined => {
+    for (const shape of shapes) {
+      const geometry = readGmlGeometry(shape, dimension);
+      if (geometry !== undefined) return geometry;
+    }
+    return findGeometry(feature, dimension);
+  };
+  return { readGeometry, properties };
 }
 
 const collections = new Set(['FeatureCollection', 'SimpleFeatureCollection', 'Tuple']);
 
 /** The features of a collection, one or many to a member, and those of collections inside members. */
-function* readCollection(collection: Element, inherited: number): Generator<FeatureMember> {
+function* readCollection(collection: Element, inherited: Dimension): Generator<FeatureMember> {
   let dimension = inherited;
   for (const property of childrenOf(collection)) {
     switch (property.localName) {
@@ -110,7 +119,7 @@ function readFeatures(source: unknown, crs: CrsBase): FeatureMember[] {
   const root = rootOf(source);
   throwIfException(root);
   warnOfOtherCrs(root, crs);
-  return [...readCollection(root, 2)];
+  return [...readCollection(root, usualDimension)];
 }
 
 /** Features in the given CRS, which must have the document's axis order, or what the customizer makes of them. */
@@ -120,12 +129,17 @@ export function WfsGml3ToInternalTranslator<R = Feature>(
   customizer?: Customizer<Feature, R>,
 ): R[] {
   if (isAbsent(crs)) throw new InvalidArgument('crs cannot be null');
-  const features = readFeatures(source, crs).map(({ geometry, properties }) => {
-    if (geometry === undefined) {
-      logger.warn('Geometry is not defined. Creating feature with empty geometry');
-    }
-    return new Feature(geometry ? toInternalGeometry(geometry, crs) : EmptyGeometry, properties);
-  });
+  const features = readEach(
+    readFeatures(source, crs),
+    ({ readGeometry, properties }) => {
+      const geometry = readGeometry();
+      if (geometry === undefined) {
+        logger.warn('Geometry is not defined. Creating feature with empty geometry');
+      }
+      return new Feature(geometry ? toInternalGeometry(geometry, crs) : EmptyGeometry, properties);
+    },
+    ({ properties }) => new Feature(EmptyGeometry, properties),
+  );
   return isFunction(customizer) ? features.map((feature) => customizer(feature)) : (features as R[]);
 }
 

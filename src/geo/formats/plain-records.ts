@@ -3,6 +3,7 @@ import { checkIfIsArray, InvalidArgument, isAbsent, isPlainObject } from '../../
 import type { CrsBase } from '../crs';
 import { Feature, type Properties } from '../feature';
 import { EmptyGeometry, type Geometry } from '../geometry';
+import { readEach } from './bad-features';
 import { readGeometry } from './geojson';
 import { isEmptyGeometry, readWkt, writeWkt } from './wkt';
 
@@ -14,21 +15,18 @@ export interface PlainRecordOptions {
 }
 
 function readWktGeometry(text: unknown, crs: CrsBase): Geometry {
+  if (isAbsent(text)) return EmptyGeometry;
   const geometry: GeoJsonGeometry | undefined = typeof text === 'string' ? readWkt(text) : undefined;
   if (geometry === undefined) throw new InvalidArgument('Unsupported geometry type');
   return isEmptyGeometry(geometry) ? EmptyGeometry : readGeometry(geometry, crs);
 }
 
-function readRecord(record: Properties, crs: CrsBase, options?: PlainRecordOptions): Feature {
-  if (!isPlainObject(record)) throw new InvalidArgument('Provided item is not an plain object');
-  if (!options?.geometryFieldName) throw new InvalidArgument('geometryFieldName must be provided');
-  const { geometryFieldName, fidName } = options;
-  const text = record[geometryFieldName];
-  let geometry: Geometry = EmptyGeometry;
-  if (!isAbsent(text)) {
-    geometry = readWktGeometry(text, crs);
-    delete record[geometryFieldName];
-  }
+function toFeature(
+  record: Properties,
+  geometry: Geometry,
+  { geometryFieldName, fidName }: PlainRecordOptions,
+): Feature {
+  if (!isAbsent(record[geometryFieldName])) delete record[geometryFieldName];
   const id = fidName === undefined ? undefined : record[fidName];
   return new Feature(geometry, record, isAbsent(id) ? null : String(id));
 }
@@ -41,7 +39,15 @@ export function PlainWithWktGeometryToInternalTranslator(
 ): Feature[] {
   if (isAbsent(plainObjectList)) throw new InvalidArgument('plainObjectList is undefined');
   if (!Array.isArray(plainObjectList)) throw new InvalidArgument('plainObjectList must be an array');
-  return plainObjectList.map((record) => readRecord(record, crs, options));
+  if (plainObjectList.length === 0) return [];
+  if (!plainObjectList.every(isPlainObject))
+    throw new InvalidArgument('Provided item is not an plain object');
+  if (!options?.geometryFieldName) throw new InvalidArgument('geometryFieldName must be provided');
+  return readEach<Properties, Feature>(
+    plainObjectList,
+    (record) => toFeature(record, readWktGeometry(record[options.geometryFieldName], crs), options),
+    (record) => toFeature(record, EmptyGeometry, options),
+  );
 }
 
 type WrittenFeature = Pick<GeoJsonFeature<GeoJsonGeometry | null>, 'geometry' | 'properties'>;

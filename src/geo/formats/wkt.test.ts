@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { mapCrs } from '../crs-fixture';
 import { EmptyGeometry, type LineString } from '../geometry';
 import { PlainWithWktGeometryToInternalTranslator } from './plain-records';
@@ -24,6 +24,17 @@ describe('readWkt', () => {
       ],
     ],
     ['POLYGON Z EMPTY', []],
+    ['MULTIPOINT (EMPTY, (1 2))', [[1, 2]]],
+    [
+      'MULTILINESTRING ((1 2, 3 4), EMPTY)',
+      [
+        [
+          [1, 2],
+          [3, 4],
+        ],
+      ],
+    ],
+    ['MULTIPOLYGON (EMPTY, (EMPTY))', []],
   ])('reads %s', (text, coordinates) => {
     expect(readWkt(text)).toMatchObject({ coordinates });
   });
@@ -76,8 +87,21 @@ describe('a plain record', () => {
     expect(read({ geom }).getId()).toBeNull();
   });
 
-  test('fails with an unreadable geometry, or without the name of its field', () => {
-    expect(() => read({ geom: 'somewhere' })).toThrow('InvalidArgument: Unsupported geometry type');
+  test('loses only its place with an unreadable geometry', () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const records = [
+      { id: 1, geom: 'POINT (1 2)' },
+      { id: 2, geom: 'somewhere' },
+    ];
+    const features = PlainWithWktGeometryToInternalTranslator(records, crs, options);
+    expect(features.map((feature) => [feature.getGeometry().getType(), feature.getProperties()])).toEqual([
+      ['Point', { id: 1 }],
+      ['Empty', { id: 2 }],
+    ]);
+    expect(warn.mock.lastCall?.[1]).toContain('number 2: InvalidArgument: Unsupported geometry type');
+  });
+
+  test('needs the name of its geometry field', () => {
     expect(() => PlainWithWktGeometryToInternalTranslator([{}], crs)).toThrow(
       'geometryFieldName must be provided',
     );

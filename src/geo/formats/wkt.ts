@@ -1,5 +1,6 @@
 import type { Geometry, GeometryCollection, Position } from 'geojson';
 import { linesOf, mapPositions, type Structure } from '../coordinates';
+import { withoutEmptyParts } from './bad-features';
 
 type CoordsGeometry = Exclude<Geometry, GeometryCollection>;
 type Nested = (number | Nested)[];
@@ -43,10 +44,11 @@ class WktReader {
     const size = dimensions.toUpperCase() === 'M' ? 2 : 3;
     const nested = this.list(() => this.nested(size));
     const coordinates = type === 'Point' ? nested[0] : type === 'MultiPoint' ? nested.map(unwrap) : nested;
-    return { type, coordinates } as CoordsGeometry;
+    return withoutEmptyParts({ type, coordinates } as CoordsGeometry) ?? { type, coordinates: [] };
   }
 
   private nested(size: number): Nested {
+    if (this.skip('EMPTY')) return [];
     return this.tokens[this.index] === '(' ? this.list(() => this.nested(size)) : this.position(size);
   }
 

@@ -1,9 +1,10 @@
 import type { CRSManager, CrsBase, CrsDefinition } from '../../geo';
-import { type FormatTranslatorRepository, parseXml, throwIfException } from '../../geo/formats';
+import type { FormatTranslatorRepository } from '../../geo/formats';
 import { checkIfIsArray, checkIfIsNonEmptyString, type PlainObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { Factory, type FactoryPattern } from '../../kernel/factories';
-import { HttpError } from '../../kernel/http';
+import { decodeText, HttpError } from '../../kernel/http';
+import { throwIfExceptionReport } from '../../kernel/xml';
 
 /** What all clients do about answers: choose their format, find their CRS, and tell when they are failures. */
 
@@ -47,14 +48,7 @@ export function createFormatCrsExtractorFactory(
 
 /** Services label texts in ways of their own, which then arrive as bytes. */
 export const asTextOrValue = async (body: unknown): Promise<unknown> =>
-  body instanceof Blob ? body.text() : body;
-
-/** Fails with the service's own words when an answer holds an exception report, in whatever format it was asked. */
-export function throwIfExceptionReport(answer: unknown): void {
-  if (typeof answer !== 'string' || !answer.includes('ExceptionReport')) return;
-  const report = parseXml(answer)?.ownerDocument.querySelector('ExceptionReport, ServiceExceptionReport');
-  if (report) throwIfException(report);
-}
+  body instanceof Blob ? decodeText(await body.arrayBuffer(), body.type) : body;
 
 /** A refusal tells its reason in its body, which says more than the status. */
 function reasonOf(failure: unknown): string {

@@ -1,7 +1,8 @@
 import { type CrsBase, type Feature, type FeatureOrigin, WrappedGeoData } from '../../geo';
 import { checkIfIsNonEmptyString } from '../../kernel/checks';
+import { throwIfExceptionReport } from '../../kernel/xml';
 import { identifyFeatures } from '../feature-identity';
-import { asTextOrValue, type CrsHints, type FormatCrsExtractor, throwIfExceptionReport } from './answers';
+import { asTextOrValue, type CrsHints, type FormatCrsExtractor } from './answers';
 import type { ClientInputs } from './client-inputs';
 
 /** Names that stand for something else when a feature service uses them. */

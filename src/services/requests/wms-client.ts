@@ -3,8 +3,9 @@ import { checkThat, InvalidArgument, isObject, type PlainObject } from '../../ke
 import { withQuery } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
 import { ownAtPath } from '../../kernel/objects';
+import { throwIfExceptionReport } from '../../kernel/xml';
 import { boxOf } from '../filters/filter-geometries';
-import { asTextOrValue, cannotRetrieve, throwIfExceptionReport } from './answers';
+import { asTextOrValue, cannotRetrieve } from './answers';
 import { type ClientInputs, lookUpService } from './client-inputs';
 import type { DescriptionAsset, Download, QueryClient, QueryOptions } from './query-client';
 import { reorderBox, serviceCrs } from './service-crs';

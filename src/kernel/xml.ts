@@ -42,3 +42,12 @@ export function throwIfException(element: Element): void {
   const code = coded?.getAttribute('exceptionCode') ?? coded?.getAttribute('code');
   throw new Error(texts.join('\n') || code || 'InvalidResponse: The service failed without a reason');
 }
+
+/** The same for an answer that was asked for in any format: a text that holds an exception report, at any depth. */
+export function throwIfExceptionReport(answer: unknown): void {
+  if (typeof answer !== 'string' || !answer.includes('ExceptionReport')) return;
+  const report = parseXml(answer.trimStart())?.ownerDocument.querySelector(
+    'ExceptionReport, ServiceExceptionReport',
+  );
+  if (report) throwIfException(report);
+}
