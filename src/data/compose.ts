@@ -55,6 +55,7 @@ export function createData({
   const recordsetManager = new RecordsetManager(
     createRecordsetFactory({
       models,
+      services,
       changeHandleTransitorySetManager,
       extendedRecordsetFactoryPatterns: [
         ...extendedRecordsetFactoryPatterns,

@@ -1,14 +1,17 @@
 import { Factory } from '../../kernel/factories';
 import type { Models } from '../../model/models';
+import type { Services } from '../../services';
 import type { ChangeHandleManager } from '../changes/change-handles';
 import { MergeRecordsetCreator } from './merge-recordset';
 import { described } from './patterns';
 import { PendingChangesRecordsetCreator } from './pending-changes-recordset';
 import type { RecordsetFactory } from './recordset';
 import { emptyRecordset, type RecordsetPattern } from './recordset-manager';
+import { RemoteRecordsetCreator } from './remote-recordset';
 
 interface RecordsetTableInputs {
   readonly models: Pick<Models, 'modelManager'>;
+  readonly services: Pick<Services, 'wfsClient' | 'wmsClient'>;
   readonly changeHandleTransitorySetManager: ChangeHandleManager;
   readonly extendedRecordsetFactoryPatterns: readonly RecordsetPattern[];
 }
@@ -16,6 +19,7 @@ interface RecordsetTableInputs {
 /** Which recordset reads which description. The first row that matches wins; what none can read is empty. */
 export function createRecordsetFactory({
   models,
+  services,
   changeHandleTransitorySetManager,
   extendedRecordsetFactoryPatterns,
 }: RecordsetTableInputs): RecordsetFactory {
@@ -24,10 +28,16 @@ export function createRecordsetFactory({
     models.modelManager,
     'inMemoryStore',
   );
+  const wfs = RemoteRecordsetCreator(services.wfsClient);
+  const wms = RemoteRecordsetCreator(services.wmsClient);
   return new Factory([
     ...extendedRecordsetFactoryPatterns,
     { pattern: described(['query', 'inMemoryStore']), creator: pendingChanges },
+    { pattern: described(['query', 'wfsFeatureType'], 'wfsService'), creator: wfs },
+    { pattern: described(['query', 'blob', 'wfsFeatureType'], 'wfsService'), creator: wfs },
+    { pattern: described(['query', 'query', 'wfsFeatureType'], 'wfsService'), creator: wfs },
     { pattern: described(['merge']), creator: MergeRecordsetCreator },
+    { pattern: described(['wmsFeature', 'query', 'wmsLayer']), creator: wms },
     { creator: () => emptyRecordset },
   ]);
 }
