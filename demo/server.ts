@@ -7,6 +7,7 @@ import { Controls, createControlService } from './controls';
 import { createPageService } from './page';
 import { type Answer, plainText, type Service } from './service';
 import { answerTile } from './tiles';
+import { answerWfs } from './wfs/service';
 import { answerWms } from './wms';
 
 export interface Demo {
@@ -26,6 +27,7 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
     ['/configuration-service', createConfigurationService()],
     ['/tiles', answerTile],
     ['/wms', answerWms],
+    ['/wfs', answerWfs],
     ['', createPageService(pageFolder)],
   ];
 

@@ -2,45 +2,13 @@ import { flatten, type Layer, rootLayer } from './map/layers';
 import type { View } from './map/painting';
 import { drawPicture, pictureFormats } from './map/pictures';
 import { systems } from './map/planes';
+import { OgcError, Parameters } from './ogc';
 import { type Answer, escapeXml, type Service } from './service';
 import { describeService, largestSide, type WmsVersion } from './wms-capabilities';
 import { formatFeatures, infoFormats } from './wms-feature-info';
 
-/** A request that the service refuses, with the standard's code where there is one. */
-class WmsError extends Error {
-  constructor(
-    readonly code: string | undefined,
-    message: string,
-  ) {
-    super(message);
-  }
-}
-
 const mostTurns = 20;
 const layersByName = new Map(flatten(rootLayer).map((layer) => [layer.name, layer]));
-
-/** Parameter names count in any case. */
-class Parameters {
-  readonly #values = new Map<string, string>();
-
-  constructor(query: URLSearchParams) {
-    for (const [name, value] of query) this.#values.set(name.toUpperCase(), value);
-  }
-
-  find(name: string): string {
-    return this.#values.get(name) ?? '';
-  }
-
-  require(name: string): string {
-    const value = this.#values.get(name);
-    if (!value) throw new WmsError('MissingParameterValue', `The parameter ${name} is missing`);
-    return value;
-  }
-
-  list(name: string): string[] {
-    return this.find(name).split(',').filter(Boolean);
-  }
-}
 
 /** The maps as a web map service, versions 1.1.1 and 1.3.0. */
 export const answerWms: Service = async ({ query, address }) => {
@@ -52,9 +20,9 @@ export const answerWms: Service = async ({ query, address }) => {
     if (request === 'getcapabilities') return describeService(version, `${address}/wms?`);
     if (request === 'getmap') return await drawMap(parameters, version);
     if (request === 'getfeatureinfo') return describeFeatures(parameters, version);
-    throw new WmsError('OperationNotSupported', `There is no request ${request}`);
+    throw new OgcError('OperationNotSupported', `There is no request ${request}`);
   } catch (error) {
-    if (error instanceof WmsError) return report(error, version);
+    if (error instanceof OgcError) return report(error, version);
     throw error;
   }
 };
@@ -63,11 +31,11 @@ async function drawMap(parameters: Parameters, version: WmsVersion): Promise<Ans
   const view = readView(parameters, version);
   const layers = readLayers(parameters.require('LAYERS'));
   if (parameters.list('STYLES').some((style) => style !== 'default')) {
-    throw new WmsError('StyleNotDefined', 'The layers have no style but default');
+    throw new OgcError('StyleNotDefined', 'The layers have no style but default');
   }
   const type = parameters.require('FORMAT');
   const format = pictureFormats.get(type);
-  if (!format) throw new WmsError('InvalidFormat', `There are no pictures in the format ${type}`);
+  if (!format) throw new OgcError('InvalidFormat', `There are no pictures in the format ${type}`);
   const isTransparent = format === 'png' && parameters.find('TRANSPARENT').toUpperCase() === 'TRUE';
   const [, colour = 'ffffff'] = /^0x([\da-f]{6})$/i.exec(parameters.find('BGCOLOR')) ?? [];
   const background = isTransparent ? undefined : `#${colour}`;
@@ -84,13 +52,13 @@ function describeFeatures(parameters: Parameters, version: WmsVersion): Answer {
     Number(parameters.require(name)),
   );
   if (!(x! >= 0 && x! < view.width && y! >= 0 && y! < view.height)) {
-    throw new WmsError('InvalidPoint', 'The point lies outside the picture');
+    throw new OgcError('InvalidPoint', 'The point lies outside the picture');
   }
   const queryable = layers.filter(({ find }) => find);
-  if (queryable.length === 0) throw new WmsError('LayerNotQueryable', 'The layers know of no features');
+  if (queryable.length === 0) throw new OgcError('LayerNotQueryable', 'The layers know of no features');
   const format = parameters.find('INFO_FORMAT') || infoFormats[0]!;
   if (!infoFormats.includes(format)) {
-    throw new WmsError('InvalidFormat', `There are no answers in the format ${format}`);
+    throw new OgcError('InvalidFormat', `There are no answers in the format ${format}`);
   }
   const most = Number(parameters.find('FEATURE_COUNT')) || 1;
   const found = queryable.map((layer) => ({ layer, features: layer.find!(view, x!, y!).slice(0, most) }));
@@ -100,7 +68,7 @@ function describeFeatures(parameters: Parameters, version: WmsVersion): Answer {
 function readLayers(names: string): Layer[] {
   return names.split(',').map((name) => {
     const layer = layersByName.get(name);
-    if (!layer) throw new WmsError('LayerNotDefined', `There is no layer ${name}`);
+    if (!layer) throw new OgcError('LayerNotDefined', `There is no layer ${name}`);
     return layer;
   });
 }
@@ -109,28 +77,28 @@ function readView(parameters: Parameters, version: WmsVersion): View {
   const [systemName, systemFault] = version === '1.3.0' ? ['CRS', 'InvalidCRS'] : ['SRS', 'InvalidSRS'];
   const code = parameters.require(systemName!);
   const system = systems.get(code.toUpperCase());
-  if (!system) throw new WmsError(systemFault, `There are no maps in ${code}`);
+  if (!system) throw new OgcError(systemFault, `There are no maps in ${code}`);
 
   const numbers = parameters.require('BBOX').split(',').map(Number);
   // Version 1.3.0 keeps the axis order of the reference system, 1.1.1 always writes east before north.
   const isNorthFirst = version === '1.3.0' && system.isNorthFirst;
   const [west, south, east, north] = isNorthFirst ? [1, 0, 3, 2].map((index) => numbers[index]!) : numbers;
   if (numbers.length !== 4 || !numbers.every(Number.isFinite) || west! >= east! || south! >= north!) {
-    throw new WmsError(undefined, 'BBOX needs the lower corner and a greater upper one');
+    throw new OgcError(undefined, 'BBOX needs the lower corner and a greater upper one');
   }
   if (east! - west! > mostTurns * (system.plane.period ?? Infinity)) {
-    throw new WmsError(undefined, `BBOX goes at most ${mostTurns} times around the world`);
+    throw new OgcError(undefined, `BBOX goes at most ${mostTurns} times around the world`);
   }
   const [width, height] = ['WIDTH', 'HEIGHT'].map((name) => Number(parameters.require(name)));
   if (![width, height].every((side) => Number.isInteger(side) && side! > 0 && side! <= largestSide)) {
-    throw new WmsError(undefined, `WIDTH and HEIGHT go from 1 to ${largestSide}`);
+    throw new OgcError(undefined, `WIDTH and HEIGHT go from 1 to ${largestSide}`);
   }
   const box = { west: west!, south: south!, east: east!, north: north! };
   return { plane: system.plane, box, width: width!, height: height! };
 }
 
 /** As real servers do, with status 200. */
-function report({ code, message }: WmsError, version: WmsVersion): Answer {
+function report({ code, message }: OgcError, version: WmsVersion): Answer {
   const exception = `<ServiceException${code ? ` code="${code}"` : ''}>\n${escapeXml(message)}\n</ServiceException>`;
   const declaration = `<?xml version='1.0' encoding="UTF-8" standalone="no" ?>`;
   if (version === '1.1.1') {

@@ -4,7 +4,9 @@ import type { ConfigurationDocument } from '../../src/model/schema';
 import { baseMap, type Layer, rootLayer } from '../map/layers';
 import { pictureFormats } from '../map/pictures';
 import { systems } from '../map/planes';
+import { townAttributes } from '../wfs/feature-types';
 import { infoFormats } from '../wms-feature-info';
+import { describeFeatureService, featureEntries, featureSources } from './feature-layers';
 
 /** A map application that the configuration service offers. */
 export interface Configuration {
@@ -30,7 +32,7 @@ type WmsLayer = Exclude<WmsMetadata['rootLayer'], string>;
 
 const attribution = 'Natural Earth, GeoNames';
 
-/** A map with a base map and the towns over it. Tiles exist in web Mercator only, elsewhere the map service draws both. */
+/** A base map with layers of features over it. Tiles exist in web Mercator only, elsewhere the map service draws both. */
 export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions): Configuration => ({
   id,
   name,
@@ -66,6 +68,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
               visible: false,
               style: { image: { format: 'image/png', transparent: true } },
             },
+            ...featureEntries(),
             {
               id: 'overlays',
               name: 'Overlays',
@@ -96,6 +99,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
       datasets: [
         { id: 'towns', sources: ['towns'] },
         { id: 'base', sources: ['base'] },
+        ...featureSources().map(({ id }) => ({ id, sources: [id] })),
         { id: 'borders', sources: ['borders'] },
         { id: 'names', sources: ['names'] },
       ],
@@ -112,6 +116,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
         hasTiles
           ? { id: 'base', type: 'slippyMapLayer', service: 'tiles' }
           : { id: 'base', type: 'wmsLayer', service: 'maps', layerName: baseMap.name },
+        ...featureSources(),
       ],
       services: [
         {
@@ -123,19 +128,19 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           serviceMetadata: 'mapsMetadata',
         },
         { id: 'tiles', name: 'Map tiles', type: 'osmService', url: `${address}/tiles`, attribution },
+        {
+          id: 'features',
+          name: 'Feature service',
+          type: 'wfsService',
+          url: `${address}/wfs`,
+          serviceMetadata: 'featuresMetadata',
+        },
       ],
-      servicesMetadata: [describeMapService(address)],
+      servicesMetadata: [describeMapService(address), describeFeatureService(`${address}/wfs`)],
       crses,
     };
   },
 });
-
-const townAttributes = {
-  name: { title: 'Name', type: 'text', index: 0 },
-  country: { title: 'Country', type: 'text', index: 1 },
-  population: { title: 'Population', type: 'number', index: 2 },
-  capital: { title: 'Capital', type: 'boolean', index: 3, trueValue: 'yes', falseValue: 'no' },
-} as const;
 
 /** What the service's capabilities say, so that a client need not ask. */
 function describeMapService(address: string): WmsMetadata {

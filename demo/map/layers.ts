@@ -33,7 +33,7 @@ const regionNames = new Intl.DisplayNames('en', { type: 'region' });
 /** As far as a finger in a glove may miss, in pixels. */
 const fingerReach = 12;
 
-const toFeature = ({ name, country, population, isCapital, lng, lat }: Place): Feature => ({
+export const toFeature = ({ name, country, population, isCapital, lng, lat }: Place): Feature => ({
   properties: {
     name,
     country: regionNames.of(country) ?? country,

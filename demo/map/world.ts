@@ -26,7 +26,7 @@ type Detail = '50m' | '10m';
 
 const require = createRequire(import.meta.url);
 
-const readAtlas = once(
+export const readAtlas = once(
   (detail: Detail): Atlas =>
     JSON.parse(readFileSync(require.resolve(`world-atlas/countries-${detail}.json`), 'utf8')),
 );
@@ -69,7 +69,8 @@ const worlds = once((plane: Plane) =>
 
 export const worldOn = (plane: Plane, detail: Detail): World => worlds(plane)(detail);
 
-function project(points: readonly number[], plane: Plane, isRing: boolean): Shape[] {
+/** What the plane shows of a line or ring in degrees. */
+export function project(points: ArrayLike<number>, plane: Plane, isRing: boolean): Shape[] {
   // Shapes across the date line reach beyond 180 degrees, so only a country's grid cuts east and west.
   const { west, south, east, north } = plane.area;
   const area = plane.period
@@ -91,7 +92,7 @@ const ringsOf = (geometry: Polygon | MultiPolygon): number[][] =>
 const lastCoast = -86;
 
 /** Goes on beyond 180 degrees where a line crosses the date line, instead of jumping to the other edge. */
-function unroll(line: readonly Position[]): number[] {
+export function unroll(line: readonly Position[]): number[] {
   const points: number[] = [];
   let turn = 0;
   let last = line[0]![0]!;
