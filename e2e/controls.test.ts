@@ -44,7 +44,7 @@ test.concurrent('back leads from the options to the legend to the map', async ({
   }
   await press('Legend');
   await page.getByRole('button', { name: 'Borders' }).click();
-  await press('Map');
+  await press('Back to the map');
   await press('Legend');
   await page.getByRole('heading', { name: 'Overlays' }).waitFor();
 });
@@ -83,6 +83,6 @@ test.concurrent('the system of measurement is kept on the device', async ({ open
   await user.pressInSideBar('Settings');
   await user.expectScreen('Settings');
   expect(await units.inputValue()).toBe('US customary');
-  await user.press('Map');
+  await user.press('Back to the map');
   await user.press('Legend');
 });

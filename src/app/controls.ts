@@ -1,5 +1,6 @@
 import { createAttributions } from '../controls/attributions';
 import { createLegend } from '../controls/legend';
+import { createPosition } from '../controls/position';
 import { createSettings } from '../controls/settings';
 import { createSideBar } from '../controls/side-bar';
 import type { Control, ControlInputs } from '../interaction/control';
@@ -19,7 +20,13 @@ export async function createControls(
   createBackButtonExit(inputs);
   const readFeaturePanel = await createFeaturePanel(inputs);
   const featureInfo = createFeatureInfo(inputs, readFeaturePanel);
-  const controls: Control[] = [readFeaturePanel, featureInfo, createLegend(inputs), createSettings(inputs)];
+  const controls: Control[] = [
+    readFeaturePanel,
+    featureInfo,
+    createLegend(inputs),
+    createSettings(inputs),
+    await createPosition(inputs),
+  ];
   const sideBar = createSideBar({
     sideBarPlugins: [
       ...startSideBarPlugins,

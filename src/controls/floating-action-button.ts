@@ -14,7 +14,9 @@ const mainTemplate = `
   <button type="button" id="btn-main" class="buttons map-button" aria-haspopup="true"
     data-bind="class: classNames, press: onHold, singletap: onClick, event: { keydown: onKeyDown },
       attr: { 'aria-label': label, 'aria-expanded': isCollapsed() ? 'false' : 'true', 'aria-pressed': isPressed() === undefined ? null : '' + isPressed() }"><i class="icon"></i></button>
-  <div class="button-share-items" data-bind="foreach: plugins"><div data-bind="webgisPlugin: $data"></div></div>
+  <div class="button-share-items" data-bind="foreach: plugins">
+    <div data-bind="webgisPlugin: $data"></div>
+  </div>
 </div>`;
 
 export interface FloatingActionButtonEvents {

@@ -146,7 +146,10 @@ function createLevel<C>(
 
 function createPositionModes(inputs: ControlInputs) {
   const { models, workspace, map, lifetime } = inputs;
-  const indicatorEntry = DrawingLegendEntryModelFactory(models.modelManager, 'positionIndicatorStyle').create();
+  const indicatorEntry = DrawingLegendEntryModelFactory(
+    models.modelManager,
+    'positionIndicatorStyle',
+  ).create();
   const modeInputs = {
     positionProvider: new PositionProvider(inputs),
     cameraPositionHandle: workspace.activeCameraPositionHandleMain,

@@ -16,7 +16,7 @@ const settingsTemplate = `
   <div class="settings-topbar bar">
     <button type="button" class="topbar-button topbar-button-left plain-button" data-bind="click: close, attr: { 'aria-label': text('Common', 'Back') }"><span class="icon-arrow-back"></span></button>
     <h1 id="settings-title" class="topbar-text bar-element" data-bind="text: text('Settings', 'Settings')"></h1>
-    <button type="button" class="topbar-button topbar-button-right plain-button" data-bind="click: close, attr: { 'aria-label': text('Common', 'Map') }"><span class="icon-map"></span></button>
+    <button type="button" class="topbar-button topbar-button-right plain-button" data-bind="click: close, attr: { 'aria-label': text('Common', 'Back to the map') }"><span class="icon-map"></span></button>
   </div>
   <div class="settings-item">
     <label class="settings-item-label" for="measure-system-unit-dropdown" data-bind="text: text('Settings', 'Measurement system unit'), singletap: measureSystemUnitClicked"></label>

@@ -31,7 +31,7 @@ export function createLegend(inputs: ControlInputs): Control {
   panel.render(panelElement);
 
   const left = new ClickHandler(i18n.getTranslation('Bootstrap.Mobile.Common', 'Back'));
-  const right = new ClickHandler(i18n.getTranslation('Bootstrap.Mobile.Common', 'Map'));
+  const right = new ClickHandler(i18n.getTranslation('Bootstrap.Mobile.Common', 'Back to the map'));
   const entered = new Subject<void>();
   const ended = new Subject<void>();
   const { views, elementsOf } = LegendBarStreamOrchestrator({

@@ -66,7 +66,10 @@ export class FeatureSetDrawingAdapterFactory {
   ) {}
 
   readonly create = async (): Promise<FeatureSetDrawingAdapter> => {
-    const layer = new FeatureSetEditorFactory(this.drawingLegendEntryModelFactory.create(), this.temporaryLayers);
+    const layer = new FeatureSetEditorFactory(
+      this.drawingLegendEntryModelFactory.create(),
+      this.temporaryLayers,
+    );
     const adapter = new FeatureSetDrawingAdapter(await layer.create());
     this.layers.set(adapter, layer);
     return adapter;

@@ -1,4 +1,12 @@
-import { type CrsBase, Feature, type Geometry, LineString, Point, Polygon, type Position } from '../../geo';
+import {
+  type CrsBase,
+  Feature,
+  type Geometry,
+  LineString,
+  type Point,
+  Polygon,
+  type Position,
+} from '../../geo';
 import { PromiseLocker } from '../../kernel/locks';
 import type { FeatureSetEditor } from './feature-set-editor';
 

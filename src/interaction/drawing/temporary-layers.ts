@@ -94,7 +94,9 @@ export class FeatureSetEditorFactory {
 
   /** The first call puts the layer on the map. */
   readonly create = async (zIndex?: number): Promise<FeatureSetEditor> =>
-    new FeatureSetEditor(await this.temporaryLayers.getItem(await this.getSource(), this.legendEntry, zIndex));
+    new FeatureSetEditor(
+      await this.temporaryLayers.getItem(await this.getSource(), this.legendEntry, zIndex),
+    );
 
   /** Takes the layer off the map and forgets its features. */
   readonly dispose = async (): Promise<void> => this.temporaryLayers.disposeItem(await this.getSource());

@@ -11,7 +11,9 @@ const zIndex = 1000;
 export class LocateMeIndicatorController {
   private readonly turns = new PromiseLocker('LocateMeIndicatorController');
 
-  constructor(private readonly featureSetEditorFactory: Pick<FeatureSetEditorFactory, 'create' | 'dispose'>) {}
+  constructor(
+    private readonly featureSetEditorFactory: Pick<FeatureSetEditorFactory, 'create' | 'dispose'>,
+  ) {}
 
   /** Takes the place of the last one. */
   readonly show = this.turns.liftToLocked(async (position: DevicePosition): Promise<DevicePosition> => {

@@ -85,7 +85,10 @@ export class PositionProvider {
   readonly toDisplayCrs = async ({ geometry, accuracy }: DevicePosition): Promise<DevicePosition> => {
     const { models, workspace } = this.inputs;
     const displayCrs = workspace.currentCrsProvider.getCurrentDisplayCrs();
-    return { geometry: await models.coordinatesTransformer.transformGeometry(geometry, displayCrs), accuracy };
+    return {
+      geometry: await models.coordinatesTransformer.transformGeometry(geometry, displayCrs),
+      accuracy,
+    };
   };
 
   private get geolocation() {
