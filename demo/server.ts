@@ -9,6 +9,7 @@ import { type Answer, plainText, type Service } from './service';
 import { answerTile } from './tiles';
 import { answerWfs } from './wfs/service';
 import { answerWms } from './wms';
+import { answerWmts } from './wmts';
 
 export interface Demo {
   readonly address: string;
@@ -28,6 +29,7 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
     ['/tiles', answerTile],
     ['/wms', answerWms],
     ['/wfs', answerWfs],
+    ['/wmts', answerWmts],
     ['', createPageService(pageFolder)],
   ];
 

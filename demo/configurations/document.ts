@@ -7,6 +7,7 @@ import { systems } from '../map/planes';
 import { townAttributes } from '../wfs/feature-types';
 import { infoFormats } from '../wms-feature-info';
 import { describeFeatureService, featureEntries, featureSources } from './feature-layers';
+import { describeTileService } from './tile-service';
 
 /** A map application that the configuration service offers. */
 export interface Configuration {
@@ -77,6 +78,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
                 { id: 'names', name: 'Names of places', dataset: 'names', visible: false },
               ],
             },
+            { id: 'townTiles', name: 'Town sizes in tiles', dataset: 'townTiles', visible: false },
           ],
         },
       ],
@@ -102,6 +104,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
         ...featureSources().map(({ id }) => ({ id, sources: [id] })),
         { id: 'borders', sources: ['borders'] },
         { id: 'names', sources: ['names'] },
+        { id: 'townTiles', sources: ['townTiles'] },
       ],
       featureSourceDescriptions: [
         {
@@ -113,6 +116,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
         },
         { id: 'borders', type: 'wmsLayer', service: 'maps', layerName: 'borders' },
         { id: 'names', type: 'wmsLayer', service: 'maps', layerName: 'places' },
+        { id: 'townTiles', type: 'wmtsLayer', service: 'wmts', layerName: 'population' },
         hasTiles
           ? { id: 'base', type: 'slippyMapLayer', service: 'tiles' }
           : { id: 'base', type: 'wmsLayer', service: 'maps', layerName: baseMap.name },
@@ -135,8 +139,20 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           url: `${address}/wfs`,
           serviceMetadata: 'featuresMetadata',
         },
+        {
+          id: 'wmts',
+          name: 'Tile service',
+          type: 'wmtsService',
+          url: `${address}/wmts`,
+          attribution,
+          serviceMetadata: 'wmtsMetadata',
+        },
       ],
-      servicesMetadata: [describeMapService(address), describeFeatureService(`${address}/wfs`)],
+      servicesMetadata: [
+        describeMapService(address),
+        describeFeatureService(`${address}/wfs`),
+        describeTileService(address),
+      ],
       crses,
     };
   },

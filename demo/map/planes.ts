@@ -60,19 +60,39 @@ const degrees: Plane = {
   resolution: 360 / 256,
 };
 
-const grid = proj4(
-  '+proj=longlat +datum=WGS84 +no_defs',
-  '+proj=tmerc +lat_0=0 +lon_0=19 +k=0.9993 +x_0=500000 +y_0=-5300000 +ellps=GRS80 +towgs84=0,0,0,0,0,0,0 +units=m +no_defs',
+function projectedPlane(name: string, definition: string, area: Box, sheet: Box): Plane {
+  const { forward, inverse } = proj4('+proj=longlat +datum=WGS84', `${definition} +ellps=GRS80 +units=m`);
+  return {
+    name,
+    project: (lng, lat) => forward([lng, lat]) as [number, number],
+    unproject: (east, north) => inverse([east, north]) as [number, number],
+    area,
+    sheet,
+    resolution: (2 * halfWorld) / 256,
+  };
+}
+
+const middleEurope: Box = { west: -12, south: 36, east: 50, north: 67 };
+const europe: Box = { west: -35.58, south: 24.6, east: 44.83, north: 84.73 };
+
+const nationalGrid = projectedPlane(
+  'national grid',
+  '+proj=tmerc +lat_0=0 +lon_0=19 +k=0.9993 +x_0=500000 +y_0=-5300000',
+  middleEurope,
+  { west: -900_000, south: -900_000, east: 1_900_000, north: 1_700_000 },
 );
-const nationalGrid: Plane = {
-  name: 'national grid',
-  project: (lng, lat) => grid.forward([lng, lat]) as [number, number],
-  unproject: (east, north) => grid.inverse([east, north]) as [number, number],
-  // The country with its neighbours.
-  area: { west: -12, south: 36, east: 50, north: 67 },
-  sheet: { west: -900_000, south: -900_000, east: 1_900_000, north: 1_700_000 },
-  resolution: (2 * halfWorld) / 256,
-};
+const utmZone = projectedPlane('UTM 33N', '+proj=utm +zone=33', middleEurope, {
+  west: -600_000,
+  south: 4_400_000,
+  east: 1_900_000,
+  north: 7_000_000,
+});
+const europeanGrid = projectedPlane(
+  'European grid',
+  '+proj=laea +lat_0=52 +lon_0=10 +x_0=4321000 +y_0=3210000',
+  europe,
+  { west: 2_400_000, south: 1_200_000, east: 6_000_000, north: 5_500_000 },
+);
 
 const nationalExtent: Box = { west: 14.14, south: 49, east: 24.15, north: 55.03 };
 const world: Box = { west: -180, south: -90, east: 180, north: 90 };
@@ -83,6 +103,11 @@ export const systems: ReadonlyMap<string, ReferenceSystem> = new Map([
   ['EPSG:4326', { plane: degrees, isNorthFirst: true, extent: world }],
   ['CRS:84', { plane: degrees, isNorthFirst: false, extent: world }],
   ['EPSG:2180', { plane: nationalGrid, isNorthFirst: true, extent: nationalExtent }],
+  [
+    'EPSG:32633',
+    { plane: utmZone, isNorthFirst: false, extent: { west: 12, south: 0, east: 18, north: 84 } },
+  ],
+  ['EPSG:3035', { plane: europeanGrid, isNorthFirst: true, extent: europe }],
 ]);
 
 /** The smallest upright box around an area of the world. */

@@ -125,6 +125,11 @@ export class MapSpaceCRS extends CrsBase {
     return this.info.wGS84BBox;
   }
 
+  /** The same system with its axes in another order. */
+  withAxes(axes: AxisOrder): MapSpaceCRS {
+    return axes === this.info.axes ? this : new MapSpaceCRS({ ...this.info, axes });
+  }
+
   /** The definition for the projection library, which works in east, north order whatever the axes are. */
   getProj4Config(): string {
     return this.info.proj4Config;
@@ -146,6 +151,18 @@ export class MapSpaceCRS extends CrsBase {
     return this === other || (other instanceof MapSpaceCRS && isEqual(this.info, other.info));
   }
 }
+
+/** Degrees, for what must not depend on a provider of coordinate systems. */
+export const wgs84 = (axes: AxisOrder): MapSpaceCRS =>
+  new MapSpaceCRS({
+    code: 'EPSG:4326',
+    name: 'WGS 84',
+    axes,
+    wGS84BBox: { north: 90, east: 180, south: -90, west: -180 },
+    proj4Config: '+proj=longlat +ellps=WGS84 +datum=WGS84 +no_defs',
+    isGeographic: true,
+    unit: { name: 'DMSH', fromMetersRatio: 0.0174532925199433 },
+  });
 
 /** The pixel grid of one image file. */
 export class ImageSpaceCRS extends CrsBase {

@@ -1,7 +1,7 @@
 import { AxisOrderMapperCreator, type Position } from './axes';
 import { CoordinatesTransformer } from './coordinates-transformer';
-import type { CrsBase } from './crs';
-import { type Box, EmptyGeometry } from './geometry';
+import { type CrsBase, wgs84 } from './crs';
+import type { Box } from './geometry';
 
 /** Pieces of each side. What an edge bulges between two of them is far less than a pixel of a view of the box. */
 const edgeSteps = 32;
@@ -9,7 +9,7 @@ const edgeSteps = 32;
 const innerSteps = 8;
 
 const { transformSync } = new CoordinatesTransformer();
-const latLngCrs = EmptyGeometry.getCRS();
+const latLngCrs = wgs84('neu');
 
 /** Nothing for a place that the target cannot show. */
 function convert(position: Position, source: CrsBase, target: CrsBase): Position | undefined {

@@ -1,6 +1,6 @@
 import { isObject } from '../kernel/checks';
 import type { Position } from './axes';
-import { type CrsBase, MapSpaceCRS } from './crs';
+import { type CrsBase, wgs84 } from './crs';
 import { GeometryHelper } from './geometry-helper';
 
 /** Anything located in a coordinate system. */
@@ -152,14 +152,4 @@ class NoGeometry extends Geometry {
 }
 
 /** Stands for a missing geometry. There is one for the whole system, recognised by identity. */
-export const EmptyGeometry = new NoGeometry(
-  new MapSpaceCRS({
-    code: 'EPSG:4326',
-    name: 'WGS 84',
-    axes: 'neu',
-    wGS84BBox: { north: 90, east: 180, south: -90, west: -180 },
-    proj4Config: '+proj=longlat +ellps=WGS84 +datum=WGS84 +no_defs',
-    isGeographic: true,
-    unit: { name: 'DMSH', fromMetersRatio: 0.0174532925199433 },
-  }),
-);
+export const EmptyGeometry = new NoGeometry(wgs84('neu'));

@@ -10,4 +10,5 @@ export * from './enclose-box';
 export * from './feature';
 export * from './geometry';
 export { GeometryHelper } from './geometry-helper';
+export { converterBetween } from './map-space-transformer';
 export { UtmQuobe } from './utm';

@@ -15,8 +15,18 @@ type Converter = (position: Position) => Position;
 /** In radians. Mercator puts the poles infinitely far away, so what touches one ends some centimetres short of it. */
 const lastMercatorLatitude = Math.PI / 2 - 1e-8;
 
+/**
+ * No grids of datum shifts come with the page. The library fails at a list that holds only optional ones ("@name"), where
+ * it should go on without them, by the definition's other parameters.
+ */
+const withoutOptionalGrids = (definition: string): string =>
+  definition.replace(/\+nadgrids=(\S+)/, (_, list: string) => {
+    const grids = list.split(',').filter((grid) => grid === '@null' || !grid.startsWith('@'));
+    return grids.length === 0 ? '' : `+nadgrids=${grids.join()}`;
+  });
+
 function projectionOf(crs: MapSpaceCRS) {
-  const projection = new proj4.Proj(crs.getProj4Config());
+  const projection = new proj4.Proj(withoutOptionalGrids(crs.getProj4Config()));
   if (!projection.names.includes('merc')) return projection;
   const project = projection.forward;
   projection.forward = (place) => {
@@ -47,7 +57,8 @@ function createConverter(source: MapSpaceCRS, target: MapSpaceCRS): Converter {
 /** Converters are costly to make: one serves all transformations between two coordinate systems. */
 const converters = new Map<string, Converter>();
 
-function converterBetween(source: MapSpaceCRS, target: MapSpaceCRS): Converter {
+/** For single positions, each in the axis order of its own system. */
+export function converterBetween(source: MapSpaceCRS, target: MapSpaceCRS): Converter {
   const key = [source, target].map((crs) => `${crs.getAxes()} ${crs.getProj4Config()}`).join('\n');
   let converter = converters.get(key);
   if (converter === undefined) {

@@ -107,6 +107,8 @@ export function sharesLayer(first: ClusterProperties, next: ClusterProperties): 
     !singleEntryServices.includes(nextService.type) &&
     !isPins(first) &&
     !isPins(next) &&
+    first.styleAsset.image.format === next.styleAsset.image.format &&
+    first.styleAsset.image.transparent === next.styleAsset.image.transparent &&
     areBoundsEqual(first.heightBoundsAsset, next.heightBoundsAsset) &&
     equalScaleRanges(first.scaleBoundsEntriesAsset?.entries, next.scaleBoundsEntriesAsset?.entries) &&
     (nextService.type !== 'qaptService' || nextService.application === service.application) &&

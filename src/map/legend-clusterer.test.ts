@@ -81,10 +81,24 @@ it('does not take services without an id for one', async () => {
   expect(clusters.map(({ error }) => error)).toEqual([true, false]);
 });
 
+it.each([{ format: 'image/jpeg' }, { transparent: false }])(
+  'gives a layer with %j a picture of its own',
+  async (image) => {
+    const entries = await getEntries(
+      { id: 'a' },
+      { id: 'b', style: { image } },
+      { id: 'c', style: { image } },
+    );
+    expect(idsOf(await group(createClusterer().clusterer, entries))).toEqual(['a', 'bc']);
+  },
+);
+
 it('shows the others when a layer cannot be read', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const entries = await getEntries({ id: 'a' }, { id: 'b', dataset: { sources: [] } }, { id: 'c' });
-  expect(idsOf(await group(createClusterer().clusterer, entries))).toEqual(['a', 'c']);
+  const clusters = await group(createClusterer().clusterer, entries);
+  expect(idsOf(clusters)).toEqual(['a', 'b', 'c']);
+  expect(clusters.map(({ fault }) => fault)).toEqual([undefined, expect.any(String), undefined]);
   expect(log).toHaveBeenCalledWith(expect.anything(), 'The layer b cannot be read', expect.anything());
 });
 

@@ -1,5 +1,6 @@
 import type { CrsBase } from '../geo';
 import { isAbsent, type PlainObject } from '../kernel/checks';
+import { errorText } from '../kernel/errors';
 import { getLogger } from '../kernel/logging';
 import { PromiseMemo } from '../kernel/memoizator';
 import { keepPending, nextTask } from '../kernel/promises';
@@ -30,7 +31,7 @@ interface Detection {
 
 interface Member {
   readonly entry: LegendEntryModelBase;
-  readonly properties: ClusterProperties;
+  readonly properties: ClusterProperties & Pick<LayerFacts, 'fault'>;
 }
 
 type Clusters = readonly CrsAwareCluster[];
@@ -55,6 +56,16 @@ const knownCrsSupport: Readonly<Record<string, (crs: CrsBase) => boolean>> = {
 };
 /** Services that publish nothing about themselves. */
 const silentServices = ['osmService', 'bingMapsService', 'kvsService', 'herePlacesService'];
+
+const unknownProperties: ClusterProperties = {
+  fsdAsset: {},
+  serviceAsset: null,
+  isVisible: true,
+  opacity: 1,
+  styleAsset: { display: '', image: {} },
+  heightBoundsAsset: undefined,
+  scaleBoundsEntriesAsset: undefined,
+};
 
 /** Services that stand inline may have no id. */
 const keyOfService = (service: ServiceRecord): string => service.id ?? JSON.stringify(service);
@@ -165,11 +176,7 @@ export class LegendClusterer {
     const properties = await Promise.all(entries.map(this.readProperties));
     const runs: Member[][] = [[]];
     entries.forEach((entry, index) => {
-      const own = properties[index];
-      if (own === undefined) {
-        runs.push([]);
-        return;
-      }
+      const own = properties[index]!;
       const run = runs.at(-1)!;
       if (run.length === 0 || sharesLayer(run[0]!.properties, own)) run.push({ entry, properties: own });
       else runs.push([{ entry, properties: own }]);
@@ -177,15 +184,13 @@ export class LegendClusterer {
     return runs.filter((run) => run.length > 0);
   }
 
-  /** Nothing for a layer that cannot be read, say because its dataset is missing: the map shows the others. */
-  private readonly readProperties = async (
-    entry: LegendEntryModelBase,
-  ): Promise<ClusterProperties | undefined> => {
+  /** A layer that cannot be read, say because its dataset is missing, stands alone and tells why. */
+  private readonly readProperties = async (entry: LegendEntryModelBase): Promise<Member['properties']> => {
     try {
       return await this.inputs.clusterPropertiesFactory.create(entry);
     } catch (error) {
       logger.error(`The layer ${entry.getId()} cannot be read`, error);
-      return undefined;
+      return { ...unknownProperties, fault: errorText(error) };
     }
   };
 

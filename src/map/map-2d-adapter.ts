@@ -169,6 +169,13 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     this.announce('reload', undefined);
   };
 
+  /** For when the network is back: what could not be made or fetched is tried again. */
+  readonly retryFailures = (): Promise<void> => {
+    this.inputs.widget.retry();
+    this.display.retryFailures();
+    return this.display.setClusters(this.display.getClusters());
+  };
+
   readonly addTemporaryFeatureLayer = async (
     legendEntryModel: LegendEntryModelBase,
     zIndex?: number,

@@ -48,6 +48,7 @@ export class PlainWidget extends AnnouncingSource<MapWidgetEvents> implements Ma
   readonly layers = new Map<string, { priority: number; listener: LayerLoadListener | undefined }>();
   reach = { height: 1000, scale: 1000 };
   readonly reload = vi.fn();
+  readonly retry = vi.fn();
   readonly zoomBy = vi.fn();
   readonly setZoomLevels = vi.fn();
 

@@ -41,6 +41,8 @@ export interface RendererInputs<L> {
 const logger = getLogger('MapRenderer');
 /** Milliseconds that a change of the map composition waits for slow services: nobody waits longer for the app. */
 const patience = 5000;
+/** Of these, for the layers: one that takes longer comes when it comes, and the others are the user's. */
+const patienceWithLayers = 1000;
 
 /** Degrees, latitude first, as the map widget takes positions. */
 export const latLngDefinition: CrsRequest = { base: 'EPSG:4326', fixedAxes: 'neu' };
@@ -121,12 +123,11 @@ export class MapRenderer<L> {
   private async render(): Promise<void> {
     if (this.camera === undefined) return;
     await this.applyCamera();
-    try {
-      await this.updateLegend();
-    } catch (error) {
+    const update = this.updateLegend().catch((error) => {
       logger.error('The legend cannot be shown', error);
-      await this.display.setClusters([]);
-    }
+      return this.display.setClusters([]);
+    });
+    await waitAtMost(patienceWithLayers, update);
   }
 
   private readonly applyCamera = this.renderings.liftToLocked(async (): Promise<void> => {

@@ -63,6 +63,8 @@ export interface MapWidget<L> extends Listenable<MapWidgetEvents> {
   setLayerPriority(layer: L, priority: number): void;
   /** Makes all layers fetch their images anew, past every cache. */
   reload(): void;
+  /** Makes all layers ask again for the pictures that have failed. */
+  retry(): void;
 
   getZoom(): number;
   getZoomLevels(): readonly [lowest: number, highest: number];

@@ -19,7 +19,8 @@ const resolutions = Array.from(
   (_, level) => earthCircumference / (tileSize * 2 ** level),
 );
 
-const resolutionOf = (level: number): number =>
+/** Metres for each pixel. */
+export const getResolution = (level: number): number =>
   resolutions[Math.min(Math.max(Math.round(level), 0), highestLevel)]!;
 
 /** The view spans the longer side of the map. */
@@ -49,7 +50,7 @@ export function getZoomLevel(height: number, mapSize: ScreenPoint): number {
 
 /** In metres. */
 export const getHeight = (zoomLevel: number, mapSize: ScreenPoint): number =>
-  (resolutionOf(zoomLevel) * spanOf(mapSize)) / fieldFactor;
+  (getResolution(zoomLevel) * spanOf(mapSize)) / fieldFactor;
 
 /** The denominator. */
-export const getScale = (zoomLevel: number): number => resolutionOf(zoomLevel) / pixelWidth;
+export const getScale = (zoomLevel: number): number => getResolution(zoomLevel) / pixelWidth;

@@ -31,10 +31,10 @@ export const wmtsCapabilitiesUrl = (asset: PlainObject): string =>
 
 const hostOf = (url: string): string => new URL(url, globalThis.location?.href).hostname;
 
-/** "{s}" and a tile's level, column and row are placeholders already, and no lists. */
+/** "{s}", a tile's level, column and row and the screen's density are placeholders already, and no lists. */
 function listedSubdomains(url: string): string[] | undefined {
   const group = braceGroup.exec(url)?.[1];
-  return group === undefined || /^[sxyz]$/.test(group) ? undefined : group.split(',');
+  return group === undefined || /^([rsxyz]|-y)$/.test(group) ? undefined : group.split(',');
 }
 
 export const osmTileUrl = (asset: PlainObject): string | undefined =>
@@ -43,7 +43,8 @@ export const osmTileUrl = (asset: PlainObject): string | undefined =>
     : keep(asset, 'transformedUrl', () => {
         const configured = asset.url as string;
         const url = listedSubdomains(configured) ? configured.replace(braceGroup, '{s}') : configured;
-        return url.includes(tilePath) ? url : `${url}${url.endsWith('/') ? '' : '/'}${tilePath}.png`;
+        if (/\{-?[xyz]\}/.test(url)) return url;
+        return appendPath(url, `${/^[^?#]*\/([?#]|$)/.test(url) ? '' : '/'}${tilePath}.png`);
       });
 
 export const osmSubdomains = (asset: PlainObject): string[] =>

@@ -19,6 +19,10 @@ describe('tile addresses', () => {
     [`https://{s}.t.example/${tiles}.png`, `https://{s}.t.example/${tiles}.png`, ['a', 'b', 'c']],
     [`https://t.example/${tiles}.png`, `https://t.example/${tiles}.png`, ['a', 'b', 'c']],
     [`https://{s}.t.example/${tiles}{r}.png`, `https://{s}.t.example/${tiles}{r}.png`, ['a', 'b', 'c']],
+    ['https://t.example/{z}/{y}/{x}', 'https://t.example/{z}/{y}/{x}', ['a', 'b', 'c']],
+    ['https://t.example/t?x={x}&y={y}&z={z}', 'https://t.example/t?x={x}&y={y}&z={z}', ['a', 'b', 'c']],
+    ['https://t.example/osm?key=k/', `https://t.example/osm/${tiles}.png?key=k/`, ['a', 'b', 'c']],
+    ['https://t.example/osm/?key=k', `https://t.example/osm/${tiles}.png?key=k`, ['a', 'b', 'c']],
     [undefined, undefined, []],
   ])('of an OpenStreetMap-style server at %s', async (url, template, subdomains) => {
     const model = new OsmService.ModelAssetBased({ id: 'o', url }, modelManager);

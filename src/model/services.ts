@@ -314,7 +314,20 @@ const engineConfiguration = (
       logger.error(error);
       return undefined;
     }
-  }).kept();
+  })
+    .kept()
+    .hidden();
+};
+
+/** The record says where the configuration comes from: whoever only reads records, as a flat map does, fetches nothing. */
+const engineMembers = {
+  id,
+  _name,
+  url,
+  attribution,
+  type: storedType,
+  configurationUrl: field<string>(),
+  bbox: field<unknown>(),
 };
 
 const korrindConfiguration = engineConfiguration(
@@ -342,13 +355,18 @@ const fennicConfiguration = engineConfiguration(
 export const KorrindService = namedService(
   'KorrindService',
   { type: 'korrindService', checks: nullThenObject(), form: 'fixed' },
-  { id, _name, url, attribution, type: storedType, configuration: korrindConfiguration },
+  {
+    ...engineMembers,
+    minlevel: field<number>(),
+    maxlevel: field<number>(),
+    configuration: korrindConfiguration,
+  },
 );
 
 export const FennicService = namedService(
   'FennicService',
   { type: 'fennicService', checks: objectOnly(), form: 'fixed' },
-  { id, _name, url, attribution, type: storedType, configuration: fennicConfiguration },
+  { ...engineMembers, blob: field<string>(), configuration: fennicConfiguration },
 );
 
 export const TerrainHeightMapService = namedService(

@@ -43,6 +43,7 @@ export type { FeatureTypeMetadataProvider } from './feature-type-metadata';
 export type { FilterConverter } from './filters/filter-converter';
 export type { ImageProvider, ImageProviderMap } from './image-providers';
 export type { OperationUrlProvider } from './operation-addresses';
+export { qaptDataContractNamespace } from './requests/qapt-contracts';
 export type * from './requests/query-client';
 
 export interface ServicesInputs {

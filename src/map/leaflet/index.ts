@@ -74,6 +74,7 @@ export async function createMapAdapter(inputs: MapInputs) {
     attribution,
     lifetime,
   });
+  lifetime.on(inputs.network, 'online', mapadapter.retryFailures);
   return { mapadapter, featuresProvider, minHeight: minHeight!, widget };
 }
 

@@ -1,6 +1,7 @@
 import L from 'leaflet';
 import layersUrl from 'leaflet/dist/images/layers.png';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { projectedCrsAssets } from '../../geo/crs-fixture';
 import { Lifetime } from '../../kernel/lifetime';
 import { SCHEMA_V10 } from '../../model/document/schema-versions';
 import { createModels } from '../../model/models';
@@ -9,7 +10,11 @@ import type { CameraTarget } from '../map-widget';
 import { LeafletMap } from './leaflet-map';
 import './map.css';
 
-const { crsManager } = createModels({ assetsProvider: [() => ({ schema: SCHEMA_V10, crses: [...crses] })] });
+const { crsManager } = createModels({
+  assetsProvider: [
+    () => ({ schema: SCHEMA_V10, crses: [...crses, ...projectedCrsAssets.slice(0, 2)] as never }),
+  ],
+});
 
 let lifetime = new Lifetime();
 afterEach(() => {
@@ -79,6 +84,28 @@ describe.each(['EPSG:3857', 'EPSG:4326', 'EPSG:2180'])('a map in %s', (crsCode) 
     expect(moved).not.toHaveBeenCalled();
   });
 });
+
+it.each(['EPSG:2180', 'EPSG:32633', 'EPSG:3035'])(
+  'a map in %s has numbers however far out it is',
+  async (crsCode) => {
+    const { widget } = await createMap(crsCode, createContainer(1280, 800));
+    const berlin = { latitude: 52.5, longitude: 14.5 };
+    await widget.moveCamera({ ...warsaw, center: berlin, height: 1e9 });
+    expect(widget.getZoom()).toBeGreaterThan(2);
+    // Two fingers take it beyond its limits for a while.
+    widget.getMap().setMinZoom(0).setZoom(0, { animate: false });
+    const places = [widget.getBounds(), widget.toLatLng({ x: 0, y: 400 })];
+    // Opposite the middles of the three projections, or a quarter of the equator away.
+    const pixels = [
+      [-52, -170],
+      [0, 105],
+      [0, 109],
+    ].map(([latitude, longitude]) => widget.toScreenPoint({ latitude: latitude!, longitude: longitude! }));
+    expect([...places, ...pixels].flatMap(Object.values).every(Number.isFinite)).toBe(true);
+    await widget.moveCamera({ ...warsaw, center: berlin });
+    expect(widget.toScreenPoint(berlin)).toMatchObject({ x: 640, y: 400 });
+  },
+);
 
 describe('a move', () => {
   it('by hand is told once, at its end; those of the camera are not', async () => {

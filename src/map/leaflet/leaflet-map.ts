@@ -12,12 +12,14 @@ import type {
   MapWidgetEvents,
   PointerEventType,
 } from '../map-widget';
-import { getHeight, getScale, getZoomLevel } from '../zoom-levels';
+import { getHeight, getResolution, getScale, getZoomLevel } from '../zoom-levels';
+import { BoundedMap } from './bounded-map';
 import { encloseView } from './features/view-box';
 import { handlersOf } from './layer-status';
+import { retryEvent } from './layers/picture-loader';
 import { fromWidgetLatLng, toWidgetBounds, toWidgetLatLng } from './positions';
 import { ShapeCanvas } from './shape-canvas';
-import { createWidgetCrs } from './widget-crs';
+import { createWidgetCrs, crsOf, planeToPixels, type WidgetCrs } from './widget-crs';
 
 export interface LeafletMapInputs {
   readonly container: HTMLElement;
@@ -34,6 +36,17 @@ const ownMoveTime = 850;
 const resizeWait = 100;
 /** How far a box may reach beyond the view, of the map's width and height. */
 const overhang = 0.05;
+
+/** Metres that any map may span, and how many times its own extent a larger one may. */
+const widestView = 10_000_000;
+const mostExtents = 2.5;
+
+/** Further out, the corners of a view leave the part of the plane that means a place, and taps lose their view. */
+function isTooFarOut(crs: WidgetCrs, zoom: number, size: ScreenPoint): boolean {
+  const extent = planeToPixels(crs, crs.extent, zoom).getSize();
+  const widest = Math.max(widestView / getResolution(zoom), mostExtents * Math.max(extent.x, extent.y));
+  return crs.world === undefined && Math.max(size.x, size.y) > widest;
+}
 
 /** What some of the widget's layers can do. */
 interface LayerAbilities {
@@ -63,27 +76,23 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
 
   readonly prepare = (crs: CrsBase): void => {
     const { container, lifetime } = this.inputs;
-    const options = { ...this.findZoomLimits(), crs: createWidgetCrs(crs) };
+    const widgetCrs = createWidgetCrs(crs);
+    const options = { ...this.findZoomLimits(widgetCrs), crs: widgetCrs };
     this.layers.remove();
     this.mapLifetime?.end();
     this.mapLifetime = lifetime.child();
     this.isZooming = false;
     this.lastOwnMove = performance.now();
-    const map = L.map(container, {
+    const map = new BoundedMap(container, {
       ...options,
       renderer: new ShapeCanvas(),
       attributionControl: false,
       zoomControl: false,
       trackResize: false,
       doubleClickZoom: false,
-      // The edges are solid.
-      maxBoundsViscosity: 1,
       // The widget knows only some of the web views that tell no long press by themselves.
       tapHold: true,
     });
-    // As an option of the new map, they would also make the widget slide back from beyond them, even while the camera
-    // is being moved.
-    map.options.maxBounds = toWidgetBounds(crs.getWgs84BBox());
     this.map = map;
     this.crs = crs;
     this.mapLifetime.add(() => {
@@ -174,6 +183,8 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     }
   };
 
+  readonly retry = (): void => void this.map?.fire(retryEvent);
+
   readonly getZoom = (): number => this.map.getZoom();
 
   /** As they were set, else from the lowest to the highest level of the layers on the map. */
@@ -193,19 +204,22 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     this.zoomLevels = levels;
   };
 
-  private findZoomLimits(): { minZoom: number; maxZoom: number } {
+  private findZoomLimits(crs: WidgetCrs): { minZoom: number; maxZoom: number } {
     const { container, minHeight, maxHeight } = this.inputs;
     const size = { x: container.clientWidth, y: container.clientHeight };
-    return { minZoom: getZoomLevel(maxHeight, size), maxZoom: getZoomLevel(minHeight, size) };
+    const maxZoom = getZoomLevel(minHeight, size);
+    let minZoom = getZoomLevel(maxHeight, size);
+    while (minZoom < maxZoom && isTooFarOut(crs, minZoom, size)) minZoom++;
+    return { minZoom, maxZoom };
   }
 
-  private followMap(map: L.Map, lifetime: Lifetime): void {
+  private followMap(map: BoundedMap, lifetime: Lifetime): void {
     const { container } = this.inputs;
     let isReturning = false;
     map.on('moveend', () => {
       if (isReturning) return;
       isReturning = true;
-      map.panInsideBounds(map.options.maxBounds!, { animate: false });
+      map.returnToExtent();
       isReturning = false;
       if (performance.now() - this.lastOwnMove >= ownMoveTime) this.announce('moved', undefined);
     });
@@ -247,7 +261,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     // Hidden for a while, the map stays where it is.
     if (clientWidth === 0 || clientHeight === 0) return;
     const hadSize = map.getSize().x > 0 && map.getSize().y > 0;
-    const { minZoom, maxZoom } = this.findZoomLimits();
+    const { minZoom, maxZoom } = this.findZoomLimits(crsOf(map));
     map.setMinZoom(minZoom).setMaxZoom(maxZoom);
     if (!hadSize) this.lastOwnMove = performance.now();
     map.invalidateSize();

@@ -25,6 +25,10 @@ export interface LayerRecord {
   /** Of a WMTS, like the links. */
   readonly styles?: readonly string[] | null;
   readonly formats?: readonly string[] | null;
+  /** Addresses of a WMTS with places for a tile's level, row and column. */
+  readonly resources?:
+    | readonly { readonly format: string; readonly resourceType: string; readonly template: string }[]
+    | null;
   readonly tileMatrixSetLinks?: readonly { readonly tileMatrixSetId?: string | null }[] | null;
 }
 

@@ -1,12 +1,7 @@
 import type L from 'leaflet';
-import {
-  AxisOrderMapperCreator,
-  type Box,
-  type CrsBase,
-  EmptyGeometry,
-  encloseBox,
-  type Wgs84Box,
-} from '../../../geo';
+import { type CrsBase, encloseBox, type Wgs84Box, wgs84 } from '../../../geo';
+import { boxOf, planeOf } from '../layers/placement';
+import { crsOf, pixelsToPlane } from '../widget-crs';
 
 const clamp = (degrees: number, limit: number): number => Math.max(-limit, Math.min(degrees, limit));
 
@@ -15,14 +10,8 @@ const clamp = (degrees: number, limit: number): number => Math.max(-limit, Math.
  * projected map bend outwards.
  */
 export function encloseView(map: L.Map, displayCrs: CrsBase): Wgs84Box | undefined {
-  const widgetCrs = map.options.crs as L.CRS & { readonly transformation: L.Transformation };
-  const pixels = map.getPixelBounds();
-  const [lower, upper] = [pixels.getBottomLeft(), pixels.getTopRight()].map((pixel) => {
-    const { x, y } = widgetCrs.transformation.untransform(pixel, widgetCrs.scale(map.getZoom()));
-    return AxisOrderMapperCreator('enu', displayCrs.getAxes())([x, y]);
-  });
-  const view: Box = [lower![0], lower![1], upper![0], upper![1]];
-  const box = encloseBox(view, displayCrs, EmptyGeometry.getCRS());
+  const view = boxOf(pixelsToPlane(crsOf(map), map.getPixelBounds(), map.getZoom()));
+  const box = encloseBox(view, planeOf(displayCrs), wgs84('neu'));
   return (
     box && {
       south: clamp(box[0], 90),

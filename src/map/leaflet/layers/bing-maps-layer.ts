@@ -10,8 +10,8 @@ import {
   timeoutAfter,
 } from '../../../kernel/http';
 import type { LayerCreator } from '../../legend-display';
-import { Map2DRedrawableMixin } from './redrawable';
 import { checkHasOneEntry, getOnlySource } from './sources';
+import { tileLayerOf } from './tile-layer';
 
 const defaultMetadataUrlTemplate =
   'https://dev.virtualearth.net/REST/v1/Imagery/Metadata/{imagerySet}?key={bingMapsKey}&include=ImageryProviders';
@@ -49,7 +49,7 @@ class Map2DBingMapsLayer extends L.TileLayer {
   }
 }
 
-const BingMapsLayer = Map2DRedrawableMixin(Map2DBingMapsLayer, 'getTileUrl');
+const BingMapsLayer = tileLayerOf(Map2DBingMapsLayer);
 
 /** What the service says of an imagery set, as far as it is used. */
 interface ImageryMetadata {

@@ -7,8 +7,12 @@ import type { Services } from '../../../services';
 import { answeringTaps } from '../../feature-info-preparators';
 import type { LayerCreatorRow } from '../../legend-display';
 import { bingMapsLayerCreator } from './bing-maps-layer';
-import { createHereLayer, createOsmLayer, simpleImageLayerCreator } from './tile-layers';
+import { simpleImageLayerCreator } from './image-file-layer';
+import { gpkgTileLayerCreator } from './package-tile-layer';
+import { qaptLayerCreator } from './qapt-layers';
+import { createHereLayer, createOsmLayer } from './template-layers';
 import { wmsLayerCreator, zentroPlatformWmsLayerCreator } from './wms-layers';
+import { wmtsLayerCreator } from './wmts-layer';
 
 export interface LayerInputs {
   readonly models: Models;
@@ -21,16 +25,13 @@ export interface LayerInputs {
 
 /** Which layer shows which kind of service, those of others first. Kinds without a row are not shown. */
 export function createLayerCreators(
-  { models, services }: LayerInputs,
+  { models, services, data }: LayerInputs,
   extendedLayerCreatorFactoryPatterns: readonly LayerCreatorRow<L.Layer>[],
 ): LayerCreatorRow<L.Layer>[] {
   const { crsManager, modelManager } = models;
   const { capabilitiesDetectorFactory } = services;
-  const createWmsLayer = answeringTaps(
-    'wms',
-    wmsLayerCreator({ crsManager, modelManager, capabilitiesDetectorFactory }),
-    { models, services },
-  );
+  const capabilities = { crsManager, modelManager, capabilitiesDetectorFactory };
+  const createWmsLayer = answeringTaps('wms', wmsLayerCreator(capabilities), { models, services });
   return [
     ...extendedLayerCreatorFactoryPatterns,
     [{ service: { type: 'osmService' } }, createOsmLayer],
@@ -38,6 +39,12 @@ export function createLayerCreators(
     [{ service: { type: 'wmsService' } }, createWmsLayer],
     [{ service: { type: 'zentroPlatformService' } }, createWmsLayer],
     [{ service: { type: 'hereService' } }, createHereLayer],
+    [{ service: { type: 'qaptService' } }, answeringTaps('qapt', qaptLayerCreator(), { models, services })],
+    [{ service: { type: 'wmtsService' } }, wmtsLayerCreator(capabilities)],
+    [
+      { service: { type: 'db', dbType: 'gpkg', dataType: 'tiles' } },
+      gpkgTileLayerCreator(capabilities, data.dbManager),
+    ],
     [{ service: { type: 'simpleImageFileService' } }, simpleImageLayerCreator(models)],
     [{ service: { type: 'zentroPlatformWmsService' } }, zentroPlatformWmsLayerCreator(models)],
   ];

@@ -12,9 +12,11 @@ import type { CrsAwareCluster } from '../../clusters';
 import type { LayerCreator } from '../../legend-display';
 import type { DisplayedLayer } from '../../map-adapter';
 import { LeafletMap } from '../leaflet-map';
+import '../map.css';
 import { bingMapsLayerCreator, quadkeyOf } from './bing-maps-layer';
+import { simpleImageLayerCreator } from './image-file-layer';
 import { searchLayerCreator } from './search-layer';
-import { createHereLayer, createOsmLayer, simpleImageLayerCreator } from './tile-layers';
+import { createHereLayer, createOsmLayer } from './template-layers';
 import { wmsLayerCreator, zentroPlatformWmsLayerCreator } from './wms-layers';
 
 const models = createModels({ assetsProvider: [() => ({ schema: SCHEMA_V10, crses: [...crses] })] });
@@ -114,7 +116,7 @@ describe('a map service', () => {
     expect(new URL(address!).search).toMatch(
       /^\?map=world&service=WMS&request=GetMap&version=1.3.0&layers=a%2Cb%2Cc&styles=&format=image%2Fpng&transparent=true&continuousWorld=true&minZoom=0&maxZoom=26&crs=EPSG%3A3857&width=360&height=640&bbox=/,
     );
-    expect(container.querySelector('img')!.style.opacity).toBe('0.5');
+    expect(container.querySelector<HTMLElement>('.leaflet-layer')!.style.opacity).toBe('0.5');
   });
 
   it.each([
@@ -166,7 +168,8 @@ describe('a picture of the whole view', () => {
     await vi.waitFor(() => expect(countPictures()).toBe(1));
     widget.removeLayer(strip.layer);
     const lost = await createLayer(createWmsLayer, { service: { ...service, url: '/nowhere.png' }, image });
-    expect(await show(lost.layer)).toEqual([]);
+    await show(lost.layer);
+    expect(container.querySelector('img')!.style.visibility).toBe('hidden');
   });
 });
 
@@ -204,9 +207,12 @@ describe('an image file', () => {
   it('lies on the ground that its service names, among the tiles', async () => {
     await openMap();
     const { layer } = await createLayer(create, { service });
-    expect((layer as L.ImageOverlay).getBounds().toBBoxString()).toBe('20,51,22,53');
     await show(layer);
-    expect(container.querySelector('.leaflet-tile-pane img')).not.toBeNull();
+    const { left, top, right, bottom } = container
+      .querySelector('.leaflet-tile-pane img')!
+      .getBoundingClientRect();
+    expect({ x: left, y: top }).toEqual({ ...widget.toScreenPoint({ latitude: 53, longitude: 20 }) });
+    expect({ x: right, y: bottom }).toEqual({ ...widget.toScreenPoint({ latitude: 51, longitude: 22 }) });
   });
 
   it.each([

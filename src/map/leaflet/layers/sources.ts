@@ -21,12 +21,11 @@ export function checkHasOneEntry(
   if (cluster.getLegendEntries().length !== 1) throw new Error(message);
 }
 
-export async function getOnlySource(cluster: CrsAwareCluster): Promise<LayerSource> {
+export async function getOnlySource(
+  cluster: CrsAwareCluster,
+  message = 'The only dataset in the cluster should have exactly one feature source description. Other cases are not supported now',
+): Promise<LayerSource> {
   const [source, ...others] = await getSources(cluster);
-  if (source === undefined || others.length > 0) {
-    throw new Error(
-      'The only dataset in the cluster should have exactly one feature source description. Other cases are not supported now',
-    );
-  }
+  if (source === undefined || others.length > 0) throw new Error(message);
   return source;
 }

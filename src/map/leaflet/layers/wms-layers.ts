@@ -1,5 +1,5 @@
 import L from 'leaflet';
-import type { CRSManager } from '../../../geo';
+import type { Box, CRSManager } from '../../../geo';
 import { isAbsent } from '../../../kernel/checks';
 import { getLogger } from '../../../kernel/logging';
 import type { ModelProvider } from '../../../model/document/model-manager';
@@ -8,13 +8,22 @@ import type { ServiceRecord } from '../../cluster-properties';
 import type { CrsAwareCluster } from '../../clusters';
 import type { CapabilitiesSource } from '../../legend-clusterer';
 import type { LayerCreator } from '../../legend-display';
+import { crsOf, pixelsToPlane } from '../widget-crs';
+import type { PictureLayerOptions } from './picture-layer';
+import { boxOf } from './placement';
 import { Map2DRedrawableMixin } from './redrawable';
-import { Map2DNonTiledLayer, type SingleImageOptions, type View } from './single-image-layer';
+import { Map2DNonTiledLayer, type View } from './single-image-layer';
 import { getSources } from './sources';
+import { tileLayerOf } from './tile-layer';
+import { withParameters } from './with-parameters';
 
-type WmsOptions = Omit<L.WMSOptions, 'crs'> & SingleImageOptions;
+type WmsOptions = Omit<L.WMSOptions, 'crs'> & PictureLayerOptions;
 
-/** The widget writes boxes with the east first, as services up to version 1.1.1 take them. */
+/** Services up to version 1.1.1 take boxes with the east first. */
+const writeBox = ([west, south, east, north]: Box, isNorthFirst: boolean): string =>
+  (isNorthFirst ? [south, west, north, east] : [west, south, east, north]).join(',');
+
+/** The widget would find a tile's box by way of degrees, which the corners of a large tile may not have. */
 class WmsTileLayer extends L.TileLayer.WMS {
   constructor(
     url: string,
@@ -25,9 +34,10 @@ class WmsTileLayer extends L.TileLayer.WMS {
   }
 
   override getTileUrl(coords: L.Coords): string {
-    const url = super.getTileUrl(coords);
-    if (!this.isNorthFirst) return url;
-    return url.replace(/bbox=([^,]+),([^,]+),([^,]+),([^,]+)$/, 'bbox=$2,$1,$4,$3');
+    const size = this.getTileSize();
+    const pixels = L.bounds(coords.scaleBy(size), coords.scaleBy(size).add(size));
+    const box = boxOf(pixelsToPlane(crsOf(this._map), pixels, coords.z));
+    return super.getTileUrl(coords).replace(/bbox=[^&]*$/, `bbox=${writeBox(box, this.isNorthFirst)}`);
   }
 }
 
@@ -55,30 +65,21 @@ class Map2DNonTiledWmsLayer extends Map2DNonTiledLayer {
   }
 
   override getImageUrl({ box, width, height }: View): string {
-    const [west, south, east, north] = box;
     const systemKey = isAxisAware(this.wmsParams.version) ? 'crs' : 'srs';
-    const bbox = this.isNorthFirst ? [south, west, north, east] : box;
-    const parameters = {
+    return withParameters(this.url, {
       ...this.wmsParams,
       [systemKey]: this._map.options.crs!.code,
       width,
       height,
-      bbox: bbox.join(','),
-    };
-    const address = new URL(this.url, location.href);
-    const names = Object.keys(parameters);
-    for (const name of [...address.searchParams.keys()]) {
-      if (names.includes(name.toLowerCase())) address.searchParams.delete(name);
-    }
-    for (const [name, value] of Object.entries(parameters)) address.searchParams.append(name, String(value));
-    return address.href;
+      bbox: writeBox(box, this.isNorthFirst),
+    });
   }
 }
 
 /** From version 1.3.0 on, services take boxes in the axis order of the coordinate system. */
 const isAxisAware = (version: unknown): boolean => Number.parseFloat(String(version)) >= 1.3;
 
-const TiledLayer = Map2DRedrawableMixin(WmsTileLayer, 'getTileUrl');
+const TiledLayer = tileLayerOf(WmsTileLayer);
 const ImageLayer = Map2DRedrawableMixin(Map2DNonTiledWmsLayer, 'getImageUrl');
 
 interface WmsInputs {
@@ -143,6 +144,9 @@ async function createWmsLayer(
   // The display CRS may be shown with other axes than its own; services know only these.
   const axes = (await crsManager.getCRS(cluster.crs.getCode())).getAxes();
   const isNorthFirst = isAxisAware(settings.version) && axes.startsWith('n');
-  const Layer = singleTile === true ? ImageLayer : TiledLayer;
-  return new Layer(cluster.service!.url!, options, isNorthFirst);
+  const url = cluster.service!.url!;
+  if (singleTile === true) return new ImageLayer(url, options, isNorthFirst);
+  // Degrees end, and some services refuse what lies beyond.
+  const limits = cluster.crs.getIsGeographic() ? { bounds: L.latLngBounds([-90, -180], [90, 180]) } : {};
+  return new TiledLayer(url, { ...options, ...limits }, isNorthFirst);
 }
