@@ -53,7 +53,7 @@ const attributes = (index: number) => ({
 });
 
 /** Written as a common map server writes it. */
-function gmlAnswer(): string {
+export function gmlAnswer(): string {
   const ring = (positions: Position[], index: number): string => {
     const name = index === 0 ? 'exterior' : 'interior';
     return `                <gml:${name}>
@@ -80,7 +80,7 @@ ${parcels.map(member).join('\n')}
 </wfs:FeatureCollection>`;
 }
 
-const geoJsonAnswer = (): string =>
+export const geoJsonAnswer = (): string =>
   JSON.stringify({
     type: 'FeatureCollection',
     features: parcels.map((coordinates, index) => ({
@@ -91,7 +91,7 @@ const geoJsonAnswer = (): string =>
   });
 
 /** Runs both in turn and takes the best time of each: the one that no other work of the machine fell into. */
-async function compare(plain: () => unknown, own: () => unknown): Promise<Measurement> {
+export async function compare(plain: () => unknown, own: () => unknown): Promise<Measurement> {
   const best = { plain: Number.POSITIVE_INFINITY, own: Number.POSITIVE_INFINITY };
   for (let round = 0; round < 15; round++) {
     for (const [name, action] of [

@@ -262,7 +262,7 @@ export function WfsGeoJsonResponseToInternalTranslator(
   return (response: unknown, ...more: unknown[]): Feature[] => {
     if (typeof response === 'string') checkIfIsNonEmptyString('wfsGeoJsonResponse', response);
     throwIfExceptionReport(response);
-    const answer = typeof response === 'string' ? JSON.parse(response) : response;
+    const answer = typeof response === 'string' ? parseAnswer(response) : response;
     throwIfJsonException(answer);
     checkIfObjectHasPropertiesThat('wfsGeoJsonResponse', answer, { features: checkIfIsArray });
     const features = geoJsonToInternalTranslator(readableFeatures(answer.features), ...(more as never[]));
@@ -270,6 +270,14 @@ export function WfsGeoJsonResponseToInternalTranslator(
     if (features.length > 0) checkIsFeature('geoJsonToInternalTranslator()[0]', features[0] as Feature);
     return features as Feature[];
   };
+}
+
+function parseAnswer(text: string) {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Error('InvalidResponse: The answer is not valid JSON', { cause });
+  }
 }
 
 function checkIsFeature(name: string, feature: Feature): void {

@@ -119,7 +119,12 @@ function readFeatures(source: unknown, crs: CrsBase): FeatureMember[] {
   const root = rootOf(source);
   throwIfException(root);
   warnOfOtherCrs(root, crs);
-  return [...readCollection(root, usualDimension)];
+  const members = [...readCollection(root, usualDimension)];
+  // Any other document has no members either, and must not pass for an empty view.
+  if (members.length === 0 && !root.localName.endsWith('Collection')) {
+    throw new Error(`InvalidResponse: The answer holds ${root.localName} in place of features`);
+  }
+  return members;
 }
 
 /** Features in the given CRS, which must have the document's axis order, or what the customizer makes of them. */

@@ -176,6 +176,7 @@ describe('a read fails', () => {
     ['<a:ExceptionReport xmlns:a="urn:a"/>', json, 'The service failed without a reason'],
     ['', {}, 'InvalidArgument: source must be a non-empty string'],
     ['<p>Sign in', {}, 'InvalidResponse'],
+    ['<WFS_Capabilities><Title/></WFS_Capabilities>', {}, 'holds WFS_Capabilities in place of features'],
     [recorded('wfs-1.1.0-roads.xml'), {}, 'must have property described by primaryKeyFieldName'],
     ['', { entries: [{ outputFormats: ['text/html'] }] }, 'no translation path: [internal] -> [text/html]'],
     ['', { entries: [] }, 'The service has no feature type parcels'],
