@@ -63,23 +63,23 @@ export function isEqual(a: unknown, b: unknown): boolean {
   );
 }
 
-type FsdRecord = PlainObject & { source?: FsdRecord; sources?: FsdRecord[] };
+type FsdLinks<R> = Partial<Record<'source' | 'sources' | 'leftSource' | 'rightSource', R | R[]>>;
 
 /** Searches a feature source description record; nothing below a match is searched. */
-export function findFsds(
-  fsd: PlainObject,
-  predicate: (fsd: PlainObject) => unknown,
-  found: PlainObject[] = [],
-): PlainObject[] {
+export function findFsds<R extends PlainObject>(
+  fsd: R,
+  predicate: (fsd: R) => unknown,
+  found: R[] = [],
+): R[] {
   checkThat(isObject(fsd), 'fsd must be an object');
   checkThat(isFunction(predicate), 'predicate must be a function');
   if (predicate(fsd)) {
     found.push(fsd);
     return found;
   }
-  const { source, sources, leftSource, rightSource } = fsd as FsdRecord;
+  const { source, sources, leftSource, rightSource } = fsd as FsdLinks<R>;
   const below = source ?? sources ?? leftSource ?? rightSource ?? [];
-  for (const next of Array.isArray(below) ? below : [below as PlainObject]) findFsds(next, predicate, found);
+  for (const next of Array.isArray(below) ? below : [below]) findFsds(next, predicate, found);
   return found;
 }
 

@@ -52,7 +52,7 @@ it.each<[message: string, entry: LegendEntryModelBase]>([
 });
 
 it('asks the rows of others first', async () => {
-  const found = { fsdAsset: {}, serviceAsset: null };
+  const found = { fsdAsset: { type: 'own' }, serviceAsset: null };
   const pattern = [{ legendEntryAsset: { dataset: { sources: [{ type: 'wfsFeatureType' }] } } }];
   const factory = new ClusterPropertiesFactory([{ pattern, creator: () => found }]);
   expect(await factory.create(entryOf([roads]))).toMatchObject(found);

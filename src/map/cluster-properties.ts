@@ -1,20 +1,15 @@
-import {
-  checkIfIsBoolean,
-  checkIfIsFiniteNumber,
-  InvalidArgument,
-  isAbsent,
-  type PlainObject,
-} from '../kernel/checks';
+import { checkIfIsBoolean, checkIfIsFiniteNumber, InvalidArgument, isAbsent } from '../kernel/checks';
 import { Factory, type FactoryPattern } from '../kernel/factories';
 import { findFsds } from '../kernel/objects';
-import { kept } from '../model/kit';
+import type { Dataset } from '../model/composed-sources';
+import type { LegendEntryImageStyle } from '../model/entry-styles';
+import type { SourceRecord } from '../model/feature-sources';
+import { type KindRecord, kept } from '../model/kit';
 import type { LegendEntryModelBase } from '../model/legends';
+import type { ServiceRecord as AnyServiceRecord } from '../model/services';
 
-export type ServiceRecord = PlainObject & {
-  readonly id?: string;
-  readonly type: string;
-  readonly url?: string;
-};
+/** A GeoPackage's service also tells which of its contents a layer shows. */
+export type ServiceRecord = AnyServiceRecord & { readonly dataType?: string };
 
 export interface Bounds {
   readonly lowerBound?: number | null;
@@ -23,7 +18,7 @@ export interface Bounds {
 
 /** The record of the feature source that stands for a legend entry, and of the service that draws it. */
 export interface LayerSource {
-  readonly fsdAsset: PlainObject;
+  readonly fsdAsset: SourceRecord;
   readonly serviceAsset: ServiceRecord | null;
 }
 
@@ -32,39 +27,39 @@ export interface ClusterProperties extends LayerSource {
   readonly isVisible: boolean;
   readonly opacity: number;
   /** As far as images and search results go: what draws features has the style from the legend entry. */
-  readonly styleAsset: { readonly display: string; readonly image: PlainObject };
+  readonly styleAsset: {
+    readonly display: string;
+    readonly image: Partial<KindRecord<typeof LegendEntryImageStyle>>;
+  };
   readonly heightBoundsAsset: Bounds | undefined;
   readonly scaleBoundsEntriesAsset: { readonly entries?: readonly Bounds[] | null } | undefined;
 }
 
 /** What the rows below match: of a legend entry's record no more than what it shows. */
 interface Stub {
-  readonly legendEntryAsset: { readonly dataset: PlainObject };
+  readonly legendEntryAsset: { readonly dataset: KindRecord<typeof Dataset> };
 }
 
-const firstSource = ({ legendEntryAsset }: Stub): PlainObject =>
-  (legendEntryAsset.dataset.sources as PlainObject[])[0]!;
+const firstSource = ({ legendEntryAsset }: Stub): SourceRecord => legendEntryAsset.dataset.sources[0]!;
 
 function findLayerSource(stub: Stub): LayerSource {
   const fsdAsset = firstSource(stub);
   const [served] = findFsds(fsdAsset, ({ service }) => !isAbsent(service));
-  return { fsdAsset, serviceAsset: (served?.service as ServiceRecord | undefined) ?? null };
+  return { fsdAsset, serviceAsset: served?.service ?? null };
 }
 
 const dataTypes: Readonly<Record<string, string>> = { dbTileLayer: 'tiles', dbFeatureType: 'features' };
 
 /** One GeoPackage holds both tiles and features: its service tells by `dataType` which of them are meant. */
 function findPackageSource(stub: Stub): LayerSource {
-  const [fsdAsset] = findFsds(
-    firstSource(stub),
-    ({ service }) => (service as PlainObject | undefined)?.dbType === 'gpkg',
-  );
-  if (fsdAsset === undefined) throw new InvalidArgument('FSD must contains service with gpkg dbType');
-  const dataType = dataTypes[fsdAsset.type as string];
+  const [fsdAsset] = findFsds(firstSource(stub), ({ service }) => service?.dbType === 'gpkg');
+  if (fsdAsset?.service === undefined)
+    throw new InvalidArgument('FSD must contains service with gpkg dbType');
+  const dataType = dataTypes[fsdAsset.type];
   if (dataType === undefined) {
     throw new InvalidArgument('Only dbFeatureType and dbTileLayer fsd are supported');
   }
-  return { fsdAsset, serviceAsset: { ...(fsdAsset.service as ServiceRecord), dataType } };
+  return { fsdAsset, serviceAsset: { ...fsdAsset.service, dataType } };
 }
 
 /** How the source of an entry is found, by the entry's record; rows of others stand ahead. */

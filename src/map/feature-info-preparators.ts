@@ -4,7 +4,6 @@ import { getLogger } from '../kernel/logging';
 import type { ModelProvider } from '../model/document/model-manager';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { QaptLegendEntry } from '../model/raster-sources';
-import type { ServiceModel } from '../model/services';
 import type { LayerRecord } from '../services/capabilities/capabilities';
 import type { CrsAwareCluster } from './clusters';
 import type { AskedAroundPoint, AskedInCrs, FeatureInfoHelperData } from './feature-info-helper-data';
@@ -46,7 +45,7 @@ const preparators = {
   async wms({ adapter, position, cluster, entry, asked }, { models, services }) {
     const layerName = await asked.source.getLayerName?.();
     if (layerName === undefined) return undefined;
-    const service = (await models.modelManager.getModel('service', cluster.service!)) as ServiceModel;
+    const service = await models.modelManager.getModel('service', cluster.service!);
     const detector = services.capabilitiesDetectorFactory.create(cluster.service!);
     const { rootLayer } = await detector.getServiceMetadata(service);
     const layer = findLayer(rootLayer ? [rootLayer] : [], layerName);

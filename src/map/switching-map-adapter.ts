@@ -21,7 +21,7 @@ export interface MapCreators<C extends MapContext> {
 }
 
 interface ConfigurationSource {
-  getModelByAlias(category: 'configuration', alias: string): Promise<unknown>;
+  getModelByAlias(category: 'configuration', alias: string): Promise<Pick<ConfigurationModel, 'getUse3D'>>;
 }
 
 const logger = getLogger('SwitchingMapAdapter');
@@ -73,7 +73,7 @@ export class SwitchingMapAdapter<C extends MapContext = MapContext> implements L
   private async choose(): Promise<{ mode: MapMode; create: () => Promise<C> }> {
     const configuration = await this.modelManager.getModelByAlias('configuration', 'clientConfiguration');
     const create3D = this.creators['3D'];
-    if (create3D !== undefined && (configuration as ConfigurationModel).getUse3D()) {
+    if (create3D !== undefined && configuration.getUse3D()) {
       if (this.modeDetector.is3DModeSupported()) return { mode: '3D', create: create3D };
       logger.warn('3D map adapter is not supported. Using 2D version.');
     }

@@ -1,6 +1,7 @@
 import { checkThat, isAbsent, isObject } from '../kernel/checks';
 import { isPromise } from '../kernel/promises';
 import { nullThenObject, objectOnly, recordWith } from './argument-checks';
+import type { FilterAsset } from './filter-tree';
 import {
   field,
   id,
@@ -10,6 +11,7 @@ import {
   references,
   requiredReference,
   requiredReferences,
+  type Serialisable,
   storedType,
   type,
   valueModel,
@@ -57,7 +59,7 @@ interface WithSource {
 export const QueryFsd = recordKind(
   'QueryFsd',
   { type: 'query', checks: nullThenObject(), form: 'fixed' },
-  { id, type, filter: field<object>(), source },
+  { id, type, filter: field<FilterAsset | Serialisable<FilterAsset>>(), source },
   { getMoniker: kept(async (model: WithSource) => monikerOf(await model.getSource())) },
 );
 
@@ -69,7 +71,7 @@ export const QueryFsdModel = valueModel('QueryFsdModel', QueryFsd, ['source', 'f
 });
 
 /** What a WMS draws at one pixel of a view. Its source is a query whose filter holds the view's box. */
-const WmsFeatureFsd = recordKind(
+export const WmsFeatureFsd = recordKind(
   'WmsFeatureFsd',
   { type: 'wmsFeature', checks: nullThenObject(), form: 'fixed' },
   { id, type, x: field<number>(), y: field<number>(), queryLayers: field<string[]>(), source },

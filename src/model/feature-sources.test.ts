@@ -95,7 +95,7 @@ it('a record holds what it refers to, in its own form', async () => {
     service: { id: 'o', type: 'osmService', url: null },
   });
 
-  const query = new QueryFsdModel(build(wfs('a')), { operator: 'and' });
+  const query = new QueryFsdModel(build(wfs('a')), { operator: 'and', operands: [] });
   expect(await query.toAsset()).toMatchObject({
     filter: { operator: 'and' },
     source: { typeName: { localName: 'a' } },
@@ -113,7 +113,7 @@ it('models made in code refuse what they cannot use', async () => {
   expect(() => new MergeFsdModel(build(wfs('a')) as never)).toThrow(
     'InvalidArgument: Invalid sources provided.',
   );
-  expect(() => new QueryFsdModel(null, {})).toThrow('ArgumentNull: source is null');
+  expect(() => new QueryFsdModel(null, {} as never)).toThrow('ArgumentNull: source is null');
   const rules: Serialisable = new ProjectionRulesFsdModel(Promise.resolve({ includeFields: 'allAliased' }));
   expect(await rules.toAsset()).toMatchObject({ includeFields: 'allAliased', aliases: null });
   expect(await rules.toAsset()).not.toHaveProperty('type');

@@ -5,10 +5,12 @@ import {
   type DatasetModelBase,
   JoinFsd,
   MergeFsd,
+  type ProjectionRulesFsd,
   QueryFsd,
   QueryFsdModel,
   SchemaProjectionFsd,
   UnionFsd,
+  type WmsFeatureFsd,
 } from './composed-sources';
 import type { FeatureTypeMetadataModel, FeatureTypeMetadataRecord } from './feature-type-metadata';
 import { byType, type KindRecord } from './kit';
@@ -24,7 +26,7 @@ import {
   WmtsLayerFsd,
   ZentroPlatformWmsLayerFsd,
 } from './raster-sources';
-import type { AnyOf } from './records';
+import type { AnyOf, Sketch } from './records';
 import {
   CalveraCatalogDatasetFsd,
   CustomSearchDatasetFsd,
@@ -81,11 +83,20 @@ const sourceKinds = [
   SchemaProjectionFsd,
 ] as const;
 
+/** Of the kinds that documents hold, and of the question that a tap asks. */
+type KindsRecord = AnyOf<KindRecord<(typeof sourceKinds)[number] | typeof WmsFeatureFsd>>;
+
+/** Where kinds differ in what they hold under one name, or code hands in less than a model writes. */
+interface HeldRecords {
+  service: ServiceRecord;
+  featureTypeMetadata: FeatureTypeMetadataRecord;
+  projectionRule: Sketch<KindRecord<typeof ProjectionRulesFsd>>;
+}
+
 /** The record of any description, with its service and its inner descriptions in place. */
-export type SourceRecord = Omit<
-  AnyOf<KindRecord<(typeof sourceKinds)[number]>>,
-  'service' | 'featureTypeMetadata'
-> & { readonly service?: ServiceRecord; readonly featureTypeMetadata?: FeatureTypeMetadataRecord };
+export type SourceRecord = Omit<KindsRecord, keyof HeldRecords> & {
+  readonly [K in keyof HeldRecords]?: HeldRecords[K] | undefined;
+};
 
 /** What every description offers, and what several do. For the rest, ask the kind: `JoinFsd.is(model)`. */
 export interface AnySourceModel {

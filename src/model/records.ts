@@ -50,5 +50,12 @@ type ValueInAny<R, K> = R extends unknown ? (K extends keyof R ? R[K] : never) :
  * Its type may be any, since editions add kinds.
  */
 export type AnyOf<R> = { readonly type: string } & {
-  readonly [K in Exclude<KeysOfAny<R>, 'type'>]?: ValueInAny<R, K>;
+  readonly [K in Exclude<KeysOfAny<R>, 'type'>]?: ValueInAny<R, K> | undefined;
 };
+
+/** A record as documents and code hand it in: whatever a model would complete may be missing, at any depth. */
+export type Sketch<R> = R extends readonly (infer Element)[]
+  ? readonly Sketch<Element>[]
+  : R extends object
+    ? { readonly [K in keyof R]?: Sketch<R[K]> | undefined }
+    : R;

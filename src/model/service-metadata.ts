@@ -20,7 +20,7 @@ import {
   storedType,
   type,
 } from './kit';
-import type { AnyOf } from './records';
+import type { AnyOf, Sketch } from './records';
 
 /**
  * The stored capabilities of services. Their records hold whole layer trees and are asked for again and again, so
@@ -205,5 +205,5 @@ const metadataKinds = [
   VectorServiceMetadata,
 ] as const;
 
-export type ServiceMetadataModel = Serialisable<AnyOf<KindRecord<(typeof metadataKinds)[number]>>>;
+export type ServiceMetadataModel = Serialisable<Sketch<AnyOf<KindRecord<(typeof metadataKinds)[number]>>>>;
 export const serviceMetadataPatterns = byType<ServiceMetadataModel>(metadataKinds);

@@ -1,3 +1,4 @@
+import type { AxisOrder } from '../geo/axes';
 import { checkIfIsArray, checkIfIsNonEmptyString, isAbsent, type PlainObject } from '../kernel/checks';
 import { convertMime, createHttpClient, failFromStatus } from '../kernel/http';
 import { getLogger } from '../kernel/logging';
@@ -117,8 +118,8 @@ export const WfsService = plainService(
     endpointMetadata,
     url,
     omitCrsDetection: field(true),
-    expectsInputWithAxes: field<string>(),
-    providesOutputWithAxes: field<string>(),
+    expectsInputWithAxes: field<AxisOrder>(),
+    providesOutputWithAxes: field<AxisOrder>(),
   },
 );
 

@@ -40,8 +40,11 @@ describe('the address of an operation', () => {
 
   it('is never made of what is missing', async () => {
     const closed = { providesAccessControlHeaders: false };
-    const ask = (inputs: Parameters<typeof createContext>[0], asset: PlainObject, method = 'get') =>
-      createContext(inputs).serviceMetadataUtils.getOperationUrl(asset, 'getFeature', method);
+    const ask = (
+      inputs: Parameters<typeof createContext>[0],
+      asset: ReturnType<typeof service>,
+      method = 'get',
+    ) => createContext(inputs).serviceMetadataUtils.getOperationUrl(asset, 'getFeature', method);
     const noConnection = 'Only the backend reaches the service w';
     await expect(ask({ answers: {} }, service(closed))).rejects.toThrow(noConnection);
     await expect(ask({}, service({ ...closed, connectionId: 'c' }))).rejects.toThrow(noConnection);

@@ -1,24 +1,15 @@
-import { checkIfIsObject, checkIfIsObjectWithMethods, hasMethod, type PlainObject } from '../kernel/checks';
+import { checkIfIsObject, checkIfIsObjectWithMethods, type PlainObject } from '../kernel/checks';
 import { objectsMerger, ownMember } from '../kernel/objects';
 import { TextAttributeMetadataModel } from '../model/attributes';
-import type { JoinSourceModel } from '../model/composed-sources';
+import { JoinFsd, QueryFsd } from '../model/composed-sources';
 import type { ModelManager } from '../model/document/model-manager';
 import {
   type FeatureTypeMetadataModel,
+  type FeatureTypeMetadataRecord,
   ReadOnlyFeatureTypeMetadataModel,
 } from '../model/feature-type-metadata';
-import type { Serialisable } from '../model/kit';
+import type { KindModel } from '../model/kit';
 import type { FeatureSourceModel } from '../model/source-kit';
-
-interface FeatureTypeMetadataRecord extends PlainObject {
-  readonly attributesMetadata: PlainObject;
-  readonly crudPermissions?: PlainObject;
-}
-
-interface JoinModel {
-  getLeftSource(): Promise<JoinSourceModel>;
-  getRightSource(): Promise<JoinSourceModel>;
-}
 
 const noMetadata: FeatureTypeMetadataModel = new ReadOnlyFeatureTypeMetadataModel({});
 
@@ -27,10 +18,10 @@ const permissionNames = [
   'isAttributeUpdatePermitted',
   'isGeometryUpdatePermitted',
   'isDeletePermitted',
-];
+] as const;
 
 /** Later records win, member by member; something is permitted when every record that has permissions permits it. */
-function mergeMetadata(records: readonly FeatureTypeMetadataRecord[]): FeatureTypeMetadataRecord {
+function mergeMetadata(records: readonly FeatureTypeMetadataRecord[]): PlainObject {
   const permissions = records.flatMap(({ crudPermissions }) => (crudPermissions ? [crudPermissions] : []));
   return {
     attributesMetadata: records.map((record) => record.attributesMetadata).reduce(objectsMerger, {}),
@@ -62,11 +53,8 @@ export class FeatureTypeMetadataProvider {
     source: FeatureSourceModel | undefined,
   ): Promise<FeatureTypeMetadataModel> => {
     checkIfIsObject('source', source);
-    const type = await source.getType();
-    if (type === 'join') return this.joinSides(source as unknown as JoinModel);
-    if (type === 'query' && hasMethod(source, 'getSource')) {
-      return this.getFeatureTypeMetadataForSource((await source.getSource()) as FeatureSourceModel);
-    }
+    if (JoinFsd.is(source)) return this.joinSides(source);
+    if (QueryFsd.is(source)) return this.getFeatureTypeMetadataForSource(await source.getSource());
     return this.mergeLevels(source);
   };
 
@@ -82,35 +70,31 @@ export class FeatureTypeMetadataProvider {
   };
 
   /** A source may read from another, and that from a third: what the outer ones say goes first. */
-  private async mergeLevels(source: unknown): Promise<FeatureTypeMetadataModel> {
-    const levels: unknown[] = [];
-    for (let level = source; level !== undefined; ) {
-      const metadata = hasMethod(level, 'getFeatureTypeMetadata') && (await level.getFeatureTypeMetadata());
-      if (metadata) levels.unshift(metadata);
-      level = hasMethod(level, 'getSource') ? await level.getSource() : undefined;
+  private async mergeLevels(source: FeatureSourceModel): Promise<FeatureTypeMetadataModel> {
+    const levels: FeatureTypeMetadataRecord[] = [];
+    for (let level: FeatureSourceModel | undefined = source; level; level = await level.getSource?.()) {
+      const metadata = await level.getFeatureTypeMetadata?.();
+      if (metadata) levels.unshift(await metadata.toAsset());
     }
-    return levels.length === 0 ? noMetadata : this.createModel(mergeMetadata(await recordsOf(levels)));
+    return levels.length === 0 ? noMetadata : this.createModel(mergeMetadata(levels));
   }
 
   /** The attributes of both sides under the names that the join gives them. */
-  private async joinSides(join: JoinModel): Promise<FeatureTypeMetadataModel> {
+  private async joinSides(join: KindModel<typeof JoinFsd>): Promise<FeatureTypeMetadataModel> {
     const sides = await Promise.all([join.getLeftSource(), join.getRightSource()]);
     const records = sides.map(async (side) => {
-      const [record] = await recordsOf([await this.mergeLevels(await side.getSource())]);
+      const record = await (await this.mergeLevels(await side.getSource())).toAsset();
       const aliases = await side.getAliases();
-      const attributes = Object.entries(record!.attributesMetadata).map(([name, attribute]) => [
+      const attributes = Object.entries(record.attributesMetadata).map(([name, attribute]) => [
         ownMember(aliases, name) ?? name,
         attribute,
       ]);
-      return { ...record, attributesMetadata: Object.fromEntries(attributes) as PlainObject };
+      return { ...record, attributesMetadata: Object.fromEntries(attributes) };
     });
     return this.createModel(mergeMetadata(await Promise.all(records)));
   }
 
-  private createModel(record: FeatureTypeMetadataRecord): Promise<FeatureTypeMetadataModel> {
+  private createModel(record: PlainObject): Promise<FeatureTypeMetadataModel> {
     return this.modelManager.getModel('readWriteFeatureTypeMetadata', record);
   }
 }
-
-const recordsOf = (models: readonly unknown[]): Promise<FeatureTypeMetadataRecord[]> =>
-  Promise.all(models.map((model) => (model as Serialisable).toAsset() as Promise<FeatureTypeMetadataRecord>));

@@ -1,14 +1,9 @@
-import {
-  checkIfIsNonEmptyString,
-  InvalidArgument,
-  isAbsent,
-  isObject,
-  type PlainObject,
-} from '../kernel/checks';
+import { checkIfIsNonEmptyString, InvalidArgument, isAbsent, isObject } from '../kernel/checks';
 import { AsyncFactory, type Creator, type Factory } from '../kernel/factories';
 import { joinPath, pathSegment } from '../kernel/http';
 import { ownAtPath, ownMember } from '../kernel/objects';
 import type { ModelManager } from '../model/document/model-manager';
+import type { ServiceRecord } from '../model/services';
 import { type BackendConnectionManager, getClientConfiguration } from './backend-connection-manager';
 import type { CapabilitiesDetectorBase, MetadataSource, ServiceMetadata } from './capabilities/capabilities';
 
@@ -26,7 +21,7 @@ const endpointsOf = ({ operationsMetadata }: ServiceMetadata, operationType: str
 /** The address that the service itself names. */
 export class OgcOperationUrlProvider implements OperationUrlProvider {
   constructor(
-    protected readonly serviceAsset: PlainObject,
+    protected readonly serviceAsset: ServiceRecord,
     protected readonly capabilitiesDetector: MetadataSource,
     protected readonly modelManager: Models,
   ) {
@@ -52,7 +47,7 @@ export class OgcOperationUrlProvider implements OperationUrlProvider {
 /** The same, or the backend's, which forwards requests that the page may not send to the service. */
 export class BackendProxyOgcOperationUrlProvider extends OgcOperationUrlProvider {
   constructor(
-    serviceAsset: PlainObject,
+    serviceAsset: ServiceRecord,
     capabilitiesDetector: MetadataSource,
     modelManager: Models,
     private readonly backendConnectionManager: Pick<BackendConnectionManager, 'getBackendUrlPromise'>,
@@ -96,11 +91,11 @@ const fileMethods = ['get', 'insert', 'delete'] as const;
 
 /** A file is read and written at its own address. */
 export class GeoJsonFileOperationUrlProvider implements OperationUrlProvider {
-  constructor(private readonly serviceAsset: PlainObject) {}
+  constructor(private readonly serviceAsset: ServiceRecord) {}
 
   getUrl(methodType: (typeof fileMethods)[number]): Promise<string> {
     if (!fileMethods.includes(methodType)) throw new InvalidArgument('Invalid methodType provided.');
-    return Promise.resolve(this.serviceAsset.url as string);
+    return Promise.resolve(this.serviceAsset.url ?? '');
   }
 }
 
@@ -117,7 +112,7 @@ export function createOperationUrlProviderFactory({
   isSecureOriginProvider,
 }: AddressInputs) {
   const ogc: Creator<Promise<OperationUrlProvider>> = async (
-    serviceAsset: PlainObject,
+    serviceAsset: ServiceRecord,
     detector: MetadataSource,
   ) =>
     (await getClientConfiguration(modelManager)).getUseProxy()
@@ -133,7 +128,7 @@ export function createOperationUrlProviderFactory({
   return new AsyncFactory<OperationUrlProvider>([
     {
       pattern: [{ type: 'geoJsonFileService' }],
-      creator: (serviceAsset: PlainObject) => new GeoJsonFileOperationUrlProvider(serviceAsset),
+      creator: (serviceAsset: ServiceRecord) => new GeoJsonFileOperationUrlProvider(serviceAsset),
     },
     ...ogcTypes.map((type) => ({ pattern: [{ type }], creator: ogc })),
   ]);
@@ -153,7 +148,10 @@ export function createServiceMetadataUtils({
 }: UtilsInputs) {
   return {
     /** The path is written like "contents[0].name". */
-    getServiceMetadataProperty: async (serviceAsset: PlainObject, propertyPath: string): Promise<unknown> => {
+    getServiceMetadataProperty: async (
+      serviceAsset: ServiceRecord,
+      propertyPath: string,
+    ): Promise<unknown> => {
       const serviceModel = await modelManager.getModel('service', serviceAsset);
       const metadata = await capabilitiesDetectorFactory
         .create(serviceAsset)
@@ -161,7 +159,7 @@ export function createServiceMetadataUtils({
       return ownAtPath(metadata, propertyPath.replace(/\[(\d+)\]/g, '.$1'));
     },
     getOperationUrl: async (
-      serviceAsset: PlainObject,
+      serviceAsset: ServiceRecord,
       operationType: string,
       methodType: string,
     ): Promise<string> => {

@@ -1,7 +1,9 @@
-import { InvalidArgument, isAbsent, isObject, type PlainObject } from '../kernel/checks';
+import { InvalidArgument, isAbsent, isObject, isPlainObject, type PlainObject } from '../kernel/checks';
 import { AsyncFactory } from '../kernel/factories';
+import type { SourceRecord } from '../model/feature-sources';
+import type { ServiceRecord } from '../model/services';
 import type { HereCapabilitiesDetector } from '../services';
-import { sourcesOf } from './names';
+import { type ShownRecord, sourcesOf } from './names';
 
 /** A credit that the map shows. Its text is markup from outside: whoever shows it cleans it first. */
 export class StringValueAttributionModel {
@@ -51,12 +53,12 @@ export type AttributionModel = StringValueAttributionModel | HereAttributionMode
 
 export interface AttributionsProvider {
   /** Whom to credit for a legend entry, a dataset, a source or a service, given its record. */
-  getAttributions(asset: PlainObject): Promise<readonly AttributionModel[]>;
+  getAttributions(asset: ShownRecord): Promise<readonly AttributionModel[]>;
 }
 
 /** The credit stands in the record as a text or as a record with a value. */
 function textCredit({ attribution }: PlainObject): StringValueAttributionModel {
-  const text = isObject(attribution) ? (attribution as PlainObject).value : attribution;
+  const text = isPlainObject(attribution) ? attribution.value : attribution;
   const required = (what: string): string =>
     `asset.attribution must be ${what} or must have a value property that is ${what}`;
   if (isAbsent(attribution)) throw new InvalidArgument('asset must have an attribution property');
@@ -66,21 +68,19 @@ function textCredit({ attribution }: PlainObject): StringValueAttributionModel {
 }
 
 /** The service from which a source reads, however many sources lie between them. */
-function serviceOf(source: PlainObject): PlainObject {
-  if (!isAbsent(source.service)) return source.service as PlainObject;
-  return isAbsent(source.source) ? {} : serviceOf(source.source as PlainObject);
-}
+const serviceOf = ({ service, source }: SourceRecord): ServiceRecord | undefined =>
+  service ?? (isAbsent(source) ? undefined : serviceOf(source));
 
 export function createAttributionsProvider({
   hereCapabilitiesDetector,
 }: {
   readonly hereCapabilitiesDetector: Pick<HereCapabilitiesDetector, 'verifyIfLayerIsInDarkMode'>;
 }): AttributionsProvider {
-  const creditsOfSources = async (asset: PlainObject): Promise<AttributionModel[]> => {
+  const creditsOfSources = async (asset: ShownRecord): Promise<AttributionModel[]> => {
     const sources = sourcesOf(asset);
     if (sources === undefined) throw new InvalidArgument('No sources or source provided');
-    const parts = sources.flatMap((source) =>
-      Array.isArray(source.sources) ? (source.sources as PlainObject[]) : [source, serviceOf(source)],
+    const parts = sources.flatMap(
+      (source): PlainObject[] => source.sources ?? [source, serviceOf(source) ?? {}],
     );
     const credits = await Promise.all(parts.map(async (part) => factory.create(part)));
     return credits.flat();

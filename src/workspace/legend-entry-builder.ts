@@ -1,15 +1,29 @@
 import { hasMethod } from '../kernel/checks';
 import { keepPending, type Pending } from '../kernel/promises';
 import { TransactionDecorator } from '../kernel/transactions';
+import type { DatasetModelBase } from '../model/composed-sources';
 import type { LegendEntryStyleModelBase, PictogramStyleModel } from '../model/entry-styles';
-import type { LegendEntryModelBase } from '../model/legends';
+import type { HeightBoundsModel, LegendEntryModelBase, ScaleBoundsEntriesModel } from '../model/legends';
 import { LegendEntryModel } from './legend-models';
 
 /** What every entry offers; groups and other things cannot be copied as one. */
 const entryGetters = ['getDataset', 'isVisible', 'isLocatable', 'getHeightBounds', 'getScaleBoundsEntries'];
 
+interface EntryValues {
+  readonly dataset: Promise<DatasetModelBase>;
+  visible: Pending<boolean>;
+  opacity: Pending<number>;
+  style: Pending<LegendEntryStyleModelBase>;
+  name: Pending<string | undefined>;
+  readonly heightBounds: Promise<HeightBoundsModel>;
+  readonly scaleBoundsEntries: Promise<ScaleBoundsEntriesModel>;
+  pictogramStyle: Pending<PictogramStyleModel>;
+  locatable: Pending<boolean>;
+  readonly originalId: string | undefined;
+}
+
 class PlainLegendEntryModelBuilder {
-  readonly #values;
+  readonly #values: EntryValues;
 
   constructor(entry: LegendEntryModelBase) {
     if (!entryGetters.every((getter) => hasMethod(entry, getter))) {
@@ -17,14 +31,14 @@ class PlainLegendEntryModelBuilder {
     }
     this.#values = {
       dataset: keepPending(entry.getDataset()),
-      visible: keepPending(entry.isVisible()) as Pending<boolean>,
-      opacity: keepPending(entry.getOpacity()) as Pending<number>,
-      style: keepPending(entry.getStyle()) as Pending<LegendEntryStyleModelBase>,
-      name: keepPending(entry.getName()) as Pending<string | undefined>,
+      visible: keepPending(entry.isVisible()),
+      opacity: keepPending(entry.getOpacity()),
+      style: keepPending(entry.getStyle()),
+      name: keepPending(entry.getName()),
       heightBounds: keepPending(entry.getHeightBounds()),
       scaleBoundsEntries: keepPending(entry.getScaleBoundsEntries()),
-      pictogramStyle: keepPending(entry.getPictogramStyle()) as Pending<PictogramStyleModel>,
-      locatable: keepPending(entry.isLocatable()) as Pending<boolean>,
+      pictogramStyle: keepPending(entry.getPictogramStyle()),
+      locatable: keepPending(entry.isLocatable()),
       // A copy of a copy still names the configured entry.
       originalId: entry.getOriginalId() ?? entry.getId(),
     };

@@ -10,11 +10,18 @@ import {
 import { AsyncFactory, type FactoryPattern } from '../kernel/factories';
 import { getLogger } from '../kernel/logging';
 import type { ModelManager } from '../model/document/model-manager';
+import type { SourceRecord } from '../model/feature-sources';
 import type { Serialisable } from '../model/kit';
 import type { Services } from '../services';
 
 type Name = string | undefined;
-type Naming = (asset: PlainObject) => Name | Promise<Name>;
+/** The record of a source, or of a dataset or a legend's member, as far as it leads to sources. */
+export type ShownRecord = Partial<SourceRecord> & {
+  readonly attribution?: unknown;
+  readonly dataset?: Pick<SourceRecord, 'sources'>;
+};
+
+type Naming = (asset: SourceRecord) => Name | Promise<Name>;
 
 /** Tells what an entry or a group of the legend is called. */
 export interface NameProvider {
@@ -33,27 +40,28 @@ const noName = 'NameMissing';
 const member =
   (key: 'name' | 'layerName' | 'displayName'): Naming =>
   (asset) =>
-    (asset[key] as string | null | undefined) ?? undefined;
+    asset[key] ?? undefined;
 
-function qualifiedTypeName(asset: PlainObject): string {
+function qualifiedTypeName(asset: SourceRecord): string {
   checkIfObjectHasPropertiesThat('asset', asset, { typeName: checkIfIsObject });
   checkIfObjectHasPropertiesThat('asset.typeName', asset.typeName, {
     namespace: checkIfIsNonEmptyString,
     localName: checkIfIsNonEmptyString,
   });
-  const { namespace, localName } = asset.typeName as PlainObject;
+  const { namespace, localName } = asset.typeName!;
   return `{${namespace}}${localName}#KVS`;
 }
 
 /** The records of the sources that an entry, a dataset or a source is made of. */
-export function sourcesOf(asset: PlainObject): readonly PlainObject[] | undefined {
-  const { sources, source } = (asset.dataset ?? asset) as PlainObject;
-  return (sources ?? (isAbsent(source) ? undefined : [source])) as readonly PlainObject[] | undefined;
+export function sourcesOf(asset: ShownRecord): readonly SourceRecord[] | undefined {
+  const { sources, source }: Partial<SourceRecord> = asset.dataset ?? asset;
+  return sources ?? (isAbsent(source) ? undefined : [source]);
 }
 
 export function createNameProvider({ modelManager, capabilitiesDetectorFactory }: NameInputs): NameProvider {
   const titleInService: Naming = async (asset) => {
-    const service = asset.service as PlainObject;
+    const { service } = asset;
+    checkIfIsObject('asset.service', service);
     const detector = capabilitiesDetectorFactory.create(service);
     return detector.getName(await modelManager.getModel('service', service), asset);
   };

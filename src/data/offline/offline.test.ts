@@ -234,7 +234,11 @@ describe('statements', () => {
 
   it('write, read and remove a row under the aliases of a projection', async () => {
     const { getQuery } = offline().queryProvider;
-    const aliases = [{ name: 'name', alias: 'title' }, { name: 'geom', alias: null }, { name: 'ref' }];
+    const aliases = [
+      { name: 'name', alias: 'title' },
+      { name: 'geom', alias: null as never },
+      { name: 'ref' },
+    ];
     const source = tableOf(hostile, { remoteId: 'ref' });
     const projection = {
       type: 'schemaProjection',

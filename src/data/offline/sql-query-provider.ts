@@ -12,7 +12,6 @@ import { conditionOf, identifier, joined, type SqlStatement, sql } from './sql-c
 import {
   type DbRecordsetSchemaProvider,
   findLevel,
-  type ProjectionRule,
   QuerySchema,
   type TableDescription,
   tableOf,
@@ -52,7 +51,7 @@ export class SqlQueryProvider {
     const schema = new QuerySchema(
       await this.recordsetSchemaProvider.getRecordsetSchema(table),
       table.geometryColumnName,
-      (findLevel(fsd, 'schemaProjection')?.projectionRule ?? {}) as ProjectionRule,
+      findLevel(fsd, 'schemaProjection')?.projectionRule ?? {},
     );
     if (operationType !== 'select') return writers[operationType]({ table, schema, record });
 

@@ -8,6 +8,8 @@ import {
 import { PromiseMemo } from '../../kernel/memoizator';
 import { findFsds } from '../../kernel/objects';
 import type { FieldAlias } from '../../model/composed-sources';
+import type { Sketch } from '../../model/records';
+import type { ServiceRecord } from '../../model/services';
 import type { DescriptionAsset, Services, TableRecord } from '../../services';
 import { type Database, quoteIdentifier } from './database';
 import type { DatabaseOpener } from './db-managers';
@@ -17,21 +19,19 @@ import type { DatabaseOpener } from './db-managers';
 export interface TableDescription extends DescriptionAsset {
   readonly tableName: string;
   readonly geometryColumnName: string;
-  readonly geometryType?: string | undefined;
-  readonly primaryKeyFieldName?: string | undefined;
   /** The column of the ids that the features have in a remote source. */
   readonly remoteId?: string | undefined;
-  readonly service: { readonly type: string; readonly connectionString?: string | undefined };
+  readonly service: ServiceRecord;
 }
 
 export interface ProjectionRule {
   /** "allAliased" leaves out the columns that the aliases don't list. */
   readonly includeFields?: string | null | undefined;
-  readonly aliases?: readonly Partial<FieldAlias>[] | null | undefined;
+  readonly aliases?: readonly Sketch<FieldAlias>[] | null | undefined;
 }
 
 export const findLevel = (description: DescriptionAsset, type: string): DescriptionAsset | undefined =>
-  findFsds(description, (level) => level.type === type)[0] as DescriptionAsset | undefined;
+  findFsds(description, (level) => level.type === type)[0];
 
 export function tableOf(description: DescriptionAsset): TableDescription {
   const table = findLevel(description, 'dbFeatureType');

@@ -28,7 +28,7 @@ export interface ChangeEmitterProvider {
 export function createChangeEmitterProvider(): ChangeEmitterProvider {
   const emitters = new Map<string, FsdChangeEmitter>();
   const ownEmitter = (asset: DescriptionAsset): FsdChangeEmitter[] => {
-    checkThat(asset.id !== undefined, 'Invalid asset provided.');
+    checkThat(typeof asset.id === 'string', 'Invalid asset provided.');
     if (!emitters.has(asset.id)) emitters.set(asset.id, new FsdChangeEmitter(asset));
     return [emitters.get(asset.id)!];
   };

@@ -4,8 +4,6 @@ import { checkIfIsObject } from '../../kernel/checks';
 import { findFsds } from '../../kernel/objects';
 import { keepPending } from '../../kernel/promises';
 import type { ModelProvider } from '../../model/document/model-manager';
-import type { FeatureSourceModel } from '../../model/source-kit';
-import type { DescriptionAsset } from '../../services';
 import { idOf } from '../changes/base-set';
 import type { ChangeHandle } from '../changes/change-handle';
 import type { ChangeHandleManager } from '../changes/change-handles';
@@ -47,12 +45,9 @@ export class PendingChangesRecordset implements Recordset {
 export const PendingChangesRecordsetCreator =
   (changeHandles: ChangeHandleManager, modelManager: ModelProvider, type: string): RecordsetCreator =>
   async (description, recordsetFactory) => {
-    const [store] = findFsds(description, (level) => level.type === type) as DescriptionAsset[];
+    const [store] = findFsds(description, (level) => level.type === type);
     checkIfIsObject('fsd', store);
     const recordset = await recordsetFactory.create(store, recordsetFactory);
-    const model = (await modelManager.getModel(
-      'featureSourceDescription',
-      description,
-    )) as FeatureSourceModel;
+    const model = await modelManager.getModel('featureSourceDescription', description);
     return new PendingChangesRecordset(recordset, await changeHandles.getItem(model));
   };

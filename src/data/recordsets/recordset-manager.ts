@@ -18,10 +18,10 @@ export class RecordsetManager {
   ) {}
 
   readonly getRecordset = async (
-    description: Pending<Pick<Serialisable, 'toAsset'>>,
+    description: Pending<Serialisable<DescriptionAsset>>,
     options?: QueryOptions,
   ): Promise<Recordset> => {
-    const asset = (await (await description).toAsset()) as DescriptionAsset;
+    const asset = await (await description).toAsset();
     const changeEmitters = this.changeEmitterProvider.getChangeEmitters(asset);
     return this.recordsetFactory.create(asset, this.recordsetFactory, options, changeEmitters);
   };

@@ -66,12 +66,15 @@ async function prepareWmsRecordset(
     helperData;
   const [minX, minY, maxX, maxY] = boundingBox;
   const corner = (coordinates: Position) => ({
-    type: 'Point',
+    type: 'Point' as const,
     crs: currentDisplayCrs.getCode(),
     coordinates,
   });
   const envelope = { lowerCorner: corner([minX, minY]), upperCorner: corner([maxX, maxY]) };
-  const view = new QueryFsdModel(source, { operands: [{ operator: 'literal', value: { envelope } }] });
+  const view = new QueryFsdModel(source, {
+    operator: 'bbox',
+    operands: [{ operator: 'literal', value: { envelope } }],
+  });
   const description = new WmsFeatureFsdModel(screenCoordinates.x, screenCoordinates.y, [...layerNames], view);
   const recordset = await recordsetManager.getRecordset(description, {
     format: 'internal',

@@ -1,5 +1,6 @@
 import type { CrsBase } from '../../geo';
-import { checkIfIsObject, InvalidArgument, type PlainObject } from '../../kernel/checks';
+import { checkIfIsObject, InvalidArgument } from '../../kernel/checks';
+import type { SourceRecord } from '../../model/feature-sources';
 import type { ServiceModel } from '../../model/services';
 
 /**
@@ -133,14 +134,14 @@ export abstract class CapabilitiesDetectorBase implements MetadataSource {
 
   verifyIfLayerSupportsCrs(
     _serviceModel: ServiceModel,
-    _fsdAsset: PlainObject,
+    _fsdAsset: Partial<SourceRecord>,
     _crs: Pick<CrsBase, 'getCode'>,
   ): Promise<boolean> {
     return notImplemented();
   }
 
   /** The layer's title. */
-  getName(_serviceModel: ServiceModel, _fsdAsset: PlainObject): Promise<string | undefined> {
+  getName(_serviceModel: ServiceModel, _fsdAsset: Partial<SourceRecord>): Promise<string | undefined> {
     return notImplemented();
   }
 }

@@ -1,6 +1,7 @@
 import type { CrsBase } from '../../geo';
-import { InvalidArgument, isAbsent, type PlainObject } from '../../kernel/checks';
-import { findFsds, ownMember } from '../../kernel/objects';
+import { InvalidArgument, isAbsent } from '../../kernel/checks';
+import { findFsds } from '../../kernel/objects';
+import type { SourceRecord } from '../../model/feature-sources';
 import type { ServiceModel } from '../../model/services';
 import {
   checkAreObjects,
@@ -14,8 +15,6 @@ import { findNamedLayer, TileMatrixDetector } from './tile-matrix-detectors';
 
 /** Detectors of the databases on the device, of which only the configuration knows anything. */
 
-const layerNameMembers = { dbTileLayer: 'layerName', dbFeatureType: 'tableName' };
-
 export class GpkgLocalCapabilitiesDetector extends TileMatrixDetector<TableRecord, ServiceMetadata> {
   protected readonly titleMember = 'name';
 
@@ -28,16 +27,15 @@ export class GpkgLocalCapabilitiesDetector extends TileMatrixDetector<TableRecor
     throw new Error('NotImplemented');
   }
 
-  protected override layerNameOf(fsdAsset: PlainObject): string {
-    const [fsd] = findFsds(fsdAsset, ({ service }) => ownMember(service, 'dbType') === 'gpkg');
+  protected override layerNameOf(fsdAsset: Partial<SourceRecord>): string {
+    const [fsd] = findFsds(fsdAsset, ({ service }) => service?.dbType === 'gpkg');
     if (fsd === undefined) throw new InvalidArgument('fsd does not exist');
-    const member = ownMember(layerNameMembers, fsd.type as string);
-    if (member === undefined) {
+    if (fsd.type !== 'dbTileLayer' && fsd.type !== 'dbFeatureType') {
       throw new InvalidArgument(
         'Provided feature source description must be dbTileLayer or dbFeatureType type',
       );
     }
-    return fsd[member as string] as string;
+    return (fsd.type === 'dbTileLayer' ? fsd.layerName : fsd.tableName) ?? '';
   }
 
   protected async findLayer(serviceModel: ServiceModel, layerName: string) {
@@ -66,7 +64,7 @@ export class DbLocalCapabilitiesDetector extends MetadataCapabilitiesDetector {
 
   override async verifyIfLayerSupportsCrs(
     serviceModel: ServiceModel,
-    fsdAsset: PlainObject,
+    fsdAsset: Partial<SourceRecord>,
     crs: Pick<CrsBase, 'getCode'>,
   ): Promise<boolean> {
     checkAreObjects({ serviceModel, fsdAsset, crs });
@@ -77,7 +75,7 @@ export class DbLocalCapabilitiesDetector extends MetadataCapabilitiesDetector {
     return table?.supportedCrses?.includes(crs.getCode()) ?? false;
   }
 
-  override async getName(serviceModel: ServiceModel, fsdAsset: PlainObject): Promise<string> {
+  override async getName(serviceModel: ServiceModel, fsdAsset: Partial<SourceRecord>): Promise<string> {
     checkAreObjects({ serviceModel, fsdAsset });
     const { tables } = await this.getServiceMetadata(serviceModel);
     const table = tables?.find(({ name }) => name === fsdAsset.tableName);

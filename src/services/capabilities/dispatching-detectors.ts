@@ -1,7 +1,8 @@
 import type { CrsBase } from '../../geo';
-import { hasMethod, InvalidArgument, isAbsent, isObject, type PlainObject } from '../../kernel/checks';
+import { hasMethod, InvalidArgument, isAbsent, isObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { getLogger } from '../../kernel/logging';
+import type { SourceRecord } from '../../model/feature-sources';
 import type { ServiceModel } from '../../model/services';
 import {
   CapabilitiesDetectorBase,
@@ -36,7 +37,7 @@ export class DispatchingCapabilitiesDetector extends CapabilitiesDetectorBase {
 
   override verifyIfLayerSupportsCrs(
     serviceModel: ServiceModel,
-    fsdAsset: PlainObject,
+    fsdAsset: Partial<SourceRecord>,
     crs: Crs,
   ): Promise<boolean> {
     return this.dispatch('verifyIfLayerSupportsCrs', serviceModel, fsdAsset, crs);
@@ -45,18 +46,18 @@ export class DispatchingCapabilitiesDetector extends CapabilitiesDetectorBase {
   /** Also where the service is trusted to support every CRS. Only feature services can tell. */
   verifyIfLayerReallySupportsCrs(
     serviceModel: ServiceModel,
-    fsdAsset: PlainObject,
+    fsdAsset: Partial<SourceRecord>,
     crs: Crs,
   ): Promise<boolean> {
     return this.dispatch('verifyIfLayerReallySupportsCrs', serviceModel, fsdAsset, crs);
   }
 
   /** Never fails for lack of an answer: a layer is known at least by its name or its kind. */
-  override async getName(serviceModel: ServiceModel, fsdAsset: PlainObject): Promise<string> {
+  override async getName(serviceModel: ServiceModel, fsdAsset: Partial<SourceRecord>): Promise<string> {
     try {
       return await this.dispatch('getName', serviceModel, fsdAsset);
     } catch {
-      return (fsdAsset?.layerName as string | null | undefined) ?? `(${await serviceModel.getType()})`;
+      return fsdAsset?.layerName ?? `(${await serviceModel.getType()})`;
     }
   }
 

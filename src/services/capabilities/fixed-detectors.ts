@@ -1,5 +1,6 @@
 import type { CrsBase } from '../../geo';
-import { isAbsent, type PlainObject } from '../../kernel/checks';
+import { isAbsent } from '../../kernel/checks';
+import type { SourceRecord } from '../../model/feature-sources';
 import type { ServiceModel } from '../../model/services';
 import {
   CapabilitiesDetectorBase,
@@ -8,7 +9,7 @@ import {
   type ServiceMetadata,
 } from './capabilities';
 
-type NameOf = (fsdAsset: PlainObject, serviceModel: ServiceModel) => string | Promise<string>;
+type NameOf = (fsdAsset: Partial<SourceRecord>, serviceModel: ServiceModel) => string | Promise<string>;
 
 /** Services of some kinds need not be asked: they show every layer in every coordinate system. */
 export class FixedCapabilitiesDetector extends CapabilitiesDetectorBase {
@@ -31,14 +32,14 @@ export class FixedCapabilitiesDetector extends CapabilitiesDetectorBase {
 
   override async verifyIfLayerSupportsCrs(
     serviceModel: ServiceModel,
-    fsdAsset: PlainObject,
+    fsdAsset: Partial<SourceRecord>,
     crs: Pick<CrsBase, 'getCode'>,
   ): Promise<boolean> {
     checkAreObjects({ serviceModel, fsdAsset, crs });
     return true;
   }
 
-  override async getName(serviceModel: ServiceModel, fsdAsset: PlainObject): Promise<string> {
+  override async getName(serviceModel: ServiceModel, fsdAsset: Partial<SourceRecord>): Promise<string> {
     checkAreObjects({ serviceModel, fsdAsset });
     return this.nameOf(fsdAsset, serviceModel);
   }
@@ -47,14 +48,10 @@ export class FixedCapabilitiesDetector extends CapabilitiesDetectorBase {
 const member =
   (name: 'layerName' | 'displayName', otherwise: string): NameOf =>
   (fsdAsset) =>
-    (fsdAsset[name] as string | null | undefined) ?? otherwise;
+    fsdAsset[name] ?? otherwise;
 
 const withFormat = (name: unknown, format: string): string =>
   isAbsent(name) ? `(${format})` : `${name} (${format})`;
-
-interface NamedService extends ServiceModel {
-  _getName(): Promise<string | undefined>;
-}
 
 const reachable: EndpointMetadata = { providesAccessControlHeaders: true };
 
@@ -65,8 +62,7 @@ export const fixedDetectors = {
   simpleImageFileService: new FixedCapabilitiesDetector(member('displayName', 'Third party content')),
   vectorService: new FixedCapabilitiesDetector(member('layerName', 'Tile layer')),
   geoJsonFileService: new FixedCapabilitiesDetector(
-    async (_fsdAsset, serviceModel) =>
-      withFormat(await (serviceModel as NamedService)._getName(), 'GeoJsonFile'),
+    async (_fsdAsset, serviceModel) => withFormat(await serviceModel._getName?.(), 'GeoJsonFile'),
     reachable,
   ),
   geoJsonInMemoryService: new FixedCapabilitiesDetector(

@@ -1,5 +1,5 @@
 import type { CrsBase } from '../../geo';
-import type { PlainObject } from '../../kernel/checks';
+import type { SourceRecord } from '../../model/feature-sources';
 import type { ServiceModel } from '../../model/services';
 import { CapabilitiesDetectorBase, type ServiceMetadata } from './capabilities';
 
@@ -31,7 +31,7 @@ export class HereCapabilitiesDetector extends CapabilitiesDetectorBase {
 
   override async verifyIfLayerSupportsCrs(
     _serviceModel: ServiceModel,
-    _fsdAsset: PlainObject,
+    _fsdAsset: Partial<SourceRecord>,
     crs: Pick<CrsBase, 'getCode'>,
   ): Promise<boolean> {
     return crs.getCode() === 'EPSG:3857';
@@ -39,12 +39,12 @@ export class HereCapabilitiesDetector extends CapabilitiesDetectorBase {
 
   override async getName(
     _serviceModel: ServiceModel,
-    { layerName }: PlainObject,
+    { layerName }: Partial<SourceRecord>,
   ): Promise<string | undefined> {
-    return (layerName as string | null | undefined) ?? undefined;
+    return layerName ?? undefined;
   }
 
-  verifyIfLayerIsInDarkMode({ layerName }: PlainObject): boolean {
+  verifyIfLayerIsInDarkMode({ layerName }: Partial<SourceRecord>): boolean {
     return typeof layerName === 'string' && layerName.includes('.night');
   }
 }

@@ -1,8 +1,9 @@
 import { type CoordinatesTransformer, type CRSManager, LineString, type Position } from '../../geo';
-import { InvalidArgument, isAbsent, isObject, type PlainObject } from '../../kernel/checks';
+import { InvalidArgument, isAbsent, isObject } from '../../kernel/checks';
 import { bodyOnly, createHttpClient, failFromStatus } from '../../kernel/http';
 import { PromiseLocker } from '../../kernel/locks';
 import { Memoizator } from '../../kernel/memoizator';
+import type { SourceRecord } from '../../model/feature-sources';
 import type { ServiceModel } from '../../model/services';
 import { CapabilitiesDetectorBase, type EndpointMetadata, type ServiceMetadata } from './capabilities';
 
@@ -69,9 +70,9 @@ export class WmsQuobeCapabilitiesDetector extends CapabilitiesDetectorBase {
   }
 
   /** The picture's title, which is a file name, without its extension. */
-  override async getName(serviceModel: ServiceModel, { layerName }: PlainObject): Promise<string> {
+  override async getName(serviceModel: ServiceModel, { layerName }: Partial<SourceRecord>): Promise<string> {
     if (!isObject(serviceModel)) throw new InvalidArgument('Invalid serviceModel provided.');
-    const { title } = await this.getDataset(serviceModel, layerName as string);
+    const { title } = await this.getDataset(serviceModel, layerName ?? '');
     return title.replace(/\.[^./]+$/, '');
   }
 
@@ -91,7 +92,7 @@ export class WmsQuobeCapabilitiesDetector extends CapabilitiesDetectorBase {
   /** The picture's place in that system; nothing when the server does not tell. Its own pixels are worked out. */
   async getLayerFootprint(layer: ImageLayer, crsCode: string): Promise<Footprint | undefined> {
     const [layerName, serviceModel] = await Promise.all([layer.getLayerName(), layer.getService()]);
-    const { footprints = [] } = await this.getDataset(serviceModel, layerName as string);
+    const { footprints = [] } = await this.getDataset(serviceModel, layerName ?? '');
     const known = footprints.find(({ srs }) => srs === crsCode);
     if (known !== undefined || crsCode !== pixels) return known;
     const [onGround] = footprints;

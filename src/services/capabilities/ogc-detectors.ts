@@ -1,7 +1,7 @@
 import { type CrsBase, crsCodeOf } from '../../geo';
-import { InvalidArgument, isAbsent, isObject, type PlainObject } from '../../kernel/checks';
+import { InvalidArgument, isAbsent, isObject } from '../../kernel/checks';
 import { findFsds } from '../../kernel/objects';
-import type { QaptLegendEntry } from '../../model/raster-sources';
+import type { SourceRecord } from '../../model/feature-sources';
 import type { QaptServiceModel, WfsServiceModel, WmsServiceModel } from '../../model/services';
 import {
   checkAreValid,
@@ -32,7 +32,7 @@ export class WmsCapabilitiesDetector extends MetadataCapabilitiesDetector {
   /** A layer supports what it or any layer above it lists. */
   override async verifyIfLayerSupportsCrs(
     serviceModel: WmsServiceModel,
-    fsdAsset: PlainObject,
+    fsdAsset: Partial<SourceRecord>,
     crs: Crs,
   ): Promise<boolean> {
     checkAreValid({
@@ -46,7 +46,7 @@ export class WmsCapabilitiesDetector extends MetadataCapabilitiesDetector {
     return findWithParents(rootLayer, fsdAsset.layerName).some((layer) => layer.crs?.includes(code));
   }
 
-  override async getName(serviceModel: WmsServiceModel, fsdAsset: PlainObject): Promise<string> {
+  override async getName(serviceModel: WmsServiceModel, fsdAsset: Partial<SourceRecord>): Promise<string> {
     checkAreValid({ serviceModel: isObject(serviceModel) });
     const { rootLayer } = await this.getServiceMetadata(serviceModel);
     return titleOf(findWithParents(rootLayer, fsdAsset.layerName)[0]);
@@ -57,7 +57,7 @@ export class WmsCapabilitiesDetector extends MetadataCapabilitiesDetector {
 export class QaptCapabilitiesDetector extends MetadataCapabilitiesDetector {
   override async verifyIfLayerSupportsCrs(
     serviceModel: QaptServiceModel,
-    _fsdAsset: PlainObject,
+    _fsdAsset: Partial<SourceRecord>,
     crs: Crs,
   ): Promise<boolean> {
     checkAreValid({ serviceModel: isObject(serviceModel), crs: isObject(crs) });
@@ -65,10 +65,10 @@ export class QaptCapabilitiesDetector extends MetadataCapabilitiesDetector {
     return rootLayer?.crs?.includes(crs.getCode()) ?? false;
   }
 
-  override async getName(serviceModel: QaptServiceModel, fsdAsset: PlainObject): Promise<string> {
+  override async getName(serviceModel: QaptServiceModel, fsdAsset: Partial<SourceRecord>): Promise<string> {
     checkAreValid({ serviceModel: isObject(serviceModel), params: isObject(fsdAsset) });
     const { rootLayer } = await this.getServiceMetadata(serviceModel);
-    const [entry] = (fsdAsset.legendEntries ?? []) as readonly QaptLegendEntry[];
+    const [entry] = fsdAsset.legendEntries ?? [];
     const items = (rootLayer?.layers ?? [])
       .filter(({ name }) => name === String(entry?.LegendId))
       .flatMap(({ layers }) => layers ?? []);
@@ -77,7 +77,7 @@ export class QaptCapabilitiesDetector extends MetadataCapabilitiesDetector {
 }
 
 export interface TypeName {
-  readonly localName: string;
+  readonly localName?: string;
   readonly namespace?: string | undefined;
 }
 
@@ -102,7 +102,7 @@ export const checkIfFeatureTypeSupportsCrs = (featureType: FeatureTypeRecord, cr
 export class WfsCapabilitiesDetector extends MetadataCapabilitiesDetector {
   override async verifyIfLayerSupportsCrs(
     serviceModel: WfsServiceModel,
-    fsdAsset: PlainObject,
+    fsdAsset: Partial<SourceRecord>,
     crs: Crs,
   ): Promise<boolean> {
     if (isAbsent(serviceModel)) throw new InvalidArgument('serviceModel cannot be null');
@@ -115,7 +115,7 @@ export class WfsCapabilitiesDetector extends MetadataCapabilitiesDetector {
   /** Also for services that are trusted to transform whatever is asked of them. */
   async verifyIfLayerReallySupportsCrs(
     serviceModel: WfsServiceModel,
-    fsdAsset: PlainObject,
+    fsdAsset: Partial<SourceRecord>,
     crs: Crs,
   ): Promise<boolean> {
     checkAreValid({ fsdAsset: !isAbsent(fsdAsset) });
@@ -124,15 +124,18 @@ export class WfsCapabilitiesDetector extends MetadataCapabilitiesDetector {
     const { featureTypes } = await this.getServiceMetadata(serviceModel);
     const sources = findFsds(fsdAsset, ({ type }) => type === 'wfsFeatureType');
     if (sources.length !== 1) throw new Error('There must be exactly one fsd of type wfsFeatureType');
-    const typeName = sources[0]?.typeName as TypeName | undefined;
+    const typeName = sources[0]?.typeName;
     checkAreValid({ layerName: typeof typeName?.localName === 'string' });
     const featureType = findFeatureTypeByTypeName(featureTypes, typeName);
     if (featureType === undefined) throw new Error(`The service has no feature type ${typeName?.localName}`);
     return checkIfFeatureTypeSupportsCrs(featureType, crs.getCode());
   }
 
-  override async getName(serviceModel: WfsServiceModel, fsdAsset: PlainObject): Promise<string | undefined> {
+  override async getName(
+    serviceModel: WfsServiceModel,
+    fsdAsset: Partial<SourceRecord>,
+  ): Promise<string | undefined> {
     const { featureTypes } = await this.getServiceMetadata(serviceModel);
-    return findFeatureTypeByTypeName(featureTypes, fsdAsset.typeName as TypeName | undefined)?.title;
+    return findFeatureTypeByTypeName(featureTypes, fsdAsset.typeName)?.title;
   }
 }

@@ -1,7 +1,8 @@
 import type { CrsBase } from '../../geo';
-import { checkIfIsString, isAbsent, type PlainObject } from '../../kernel/checks';
+import { checkIfIsString, isAbsent } from '../../kernel/checks';
 import { type HttpClient, pathSegment } from '../../kernel/http';
 import { PromiseMemo } from '../../kernel/memoizator';
+import type { SourceRecord } from '../../model/feature-sources';
 import type { ServiceModel } from '../../model/services';
 import type { BackendRegistrations, Registration } from './backend-registrations';
 import {
@@ -41,7 +42,7 @@ export abstract class TileMatrixDetector<L extends object, C>
     crsCode: string,
   ): Promise<boolean>;
 
-  protected layerNameOf({ layerName }: PlainObject): string {
+  protected layerNameOf({ layerName }: Partial<SourceRecord>): string {
     checkIfIsString('fsdAsset.layerName', layerName);
     return layerName;
   }
@@ -68,14 +69,17 @@ export abstract class TileMatrixDetector<L extends object, C>
 
   override async verifyIfLayerSupportsCrs(
     serviceModel: ServiceModel,
-    fsdAsset: PlainObject,
+    fsdAsset: Partial<SourceRecord>,
     crs: Pick<CrsBase, 'getCode'>,
   ): Promise<boolean> {
     checkAreObjects({ serviceModel, fsdAsset, crs });
     return this.supportsCrs(serviceModel, this.layerNameOf(fsdAsset), crs.getCode());
   }
 
-  override async getName(serviceModel: ServiceModel, fsdAsset: PlainObject): Promise<string | undefined> {
+  override async getName(
+    serviceModel: ServiceModel,
+    fsdAsset: Partial<SourceRecord>,
+  ): Promise<string | undefined> {
     checkAreObjects({ fsdAsset });
     const { layerInfo } = await this.getLayerInfo(serviceModel, this.layerNameOf(fsdAsset));
     return (layerInfo[this.titleMember] as string | null | undefined) ?? undefined;

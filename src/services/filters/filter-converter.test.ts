@@ -105,7 +105,7 @@ describe('the places of a filter', () => {
 });
 
 describe('a prepared query', () => {
-  const roads = { type: 'wfsFeatureType', service: {} };
+  const roads = { type: 'wfsFeatureType', service: { type: 'wfsService' } };
   const both = { operator: 'and', operands: [named('outer'), named('inner')] };
 
   test.each([

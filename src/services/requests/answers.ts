@@ -1,10 +1,11 @@
 import type { CRSManager, CrsBase, CrsDefinition } from '../../geo';
 import type { FormatTranslatorRepository } from '../../geo/formats';
-import { checkIfIsArray, checkIfIsNonEmptyString, type PlainObject } from '../../kernel/checks';
+import { checkIfIsArray, checkIfIsNonEmptyString } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { Factory, type FactoryPattern } from '../../kernel/factories';
 import { decodeText, HttpError } from '../../kernel/http';
 import { throwIfExceptionReport } from '../../kernel/xml';
+import type { ServiceRecord } from '../../model/services';
 
 /** What all clients do about answers: choose their format, find their CRS, and tell when they are failures. */
 
@@ -31,7 +32,7 @@ export class FormatNegotiator {
 export interface CrsHints {
   /** The CRS that was asked for, in the axis order in which the service is known to write. */
   readonly requestCrsDefinition: CrsDefinition;
-  readonly serviceAsset: PlainObject;
+  readonly serviceAsset: ServiceRecord;
 }
 
 /** Tells in which CRS the coordinates of an answer stand. */

@@ -1,7 +1,7 @@
 import type { FormatTranslatorRepository } from '../../geo/formats';
-import type { PlainObject } from '../../kernel/checks';
 import type { Factory } from '../../kernel/factories';
 import type { Models } from '../../model/models';
+import type { ServiceRecord } from '../../model/services';
 import type { CapabilitiesDetectorBase, ServiceMetadata } from '../capabilities/capabilities';
 import type { createOperationUrlProviderFactory, OperationUrlProvider } from '../operation-addresses';
 import type { FormatNegotiator } from './answers';
@@ -19,7 +19,7 @@ export interface ClientInputs {
 
 /** What a service offers, and where it is called. */
 export async function lookUpService(
-  serviceAsset: PlainObject,
+  serviceAsset: ServiceRecord,
   { models, capabilitiesDetectorFactory, operationUrlProviderFactory }: ClientInputs,
 ): Promise<{ metadata: ServiceMetadata; addresses: OperationUrlProvider }> {
   const detector = capabilitiesDetectorFactory.create(serviceAsset, capabilitiesDetectorFactory);

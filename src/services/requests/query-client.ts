@@ -1,19 +1,11 @@
 import type { CrsBase, Feature } from '../../geo';
-import type { PlainObject } from '../../kernel/checks';
 import type { Pending } from '../../kernel/promises';
-import type { FilterAsset } from '../../model/filter-tree';
+import type { SourceRecord } from '../../model/feature-sources';
 
 /** How features are asked of anything that holds them. */
 
 /** A feature source description as a record. Each kind has members of its own besides. */
-export interface DescriptionAsset extends PlainObject {
-  readonly type: string;
-  readonly id?: string | undefined;
-  readonly service?: PlainObject | undefined;
-  readonly source?: DescriptionAsset | undefined;
-  readonly sources?: readonly DescriptionAsset[] | undefined;
-  readonly filter?: FilterAsset | undefined;
-}
+export type DescriptionAsset = SourceRecord;
 
 export interface WmsQueryOptions {
   readonly featureInfoFormat?: string | undefined;

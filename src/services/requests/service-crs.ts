@@ -7,8 +7,8 @@ import {
   crsCodeOf,
 } from '../../geo';
 import { mapPositions } from '../../geo/coordinates';
-import type { PlainObject } from '../../kernel/checks';
 import type { FilterAsset } from '../../model/filter-tree';
+import type { ServiceRecord } from '../../model/services';
 import { mapFilterGeometries } from '../filters/filter-geometries';
 
 export interface ServiceCrs {
@@ -22,13 +22,12 @@ export interface ServiceCrs {
  * What a service means by the name of a CRS. Servers differ on the axis order of one code, so their records may
  * tell it; else it is the code's own, except that JSON has the longitude first, whatever the CRS is called.
  */
-export function serviceCrs(crsName: string, serviceAsset: PlainObject, answerFormat = ''): ServiceCrs {
+export function serviceCrs(crsName: string, serviceAsset: ServiceRecord, answerFormat = ''): ServiceCrs {
   const base = crsCodeOf(crsName);
-  const told = (member: string) => (serviceAsset[member] ?? undefined) as AxisOrder | undefined;
   const ofFormat = /json/i.test(answerFormat) ? 'enu' : undefined;
   return {
-    reads: { base, fixedAxes: told('expectsInputWithAxes') },
-    writes: { base, fixedAxes: told('providesOutputWithAxes') ?? ofFormat },
+    reads: { base, fixedAxes: serviceAsset.expectsInputWithAxes },
+    writes: { base, fixedAxes: serviceAsset.providesOutputWithAxes ?? ofFormat },
   };
 }
 

@@ -39,7 +39,7 @@ function queryOf(setting: Setting = {}): DescriptionAsset {
     type: 'wfsFeatureType',
     typeName: name,
     geometryFieldName: 'shape',
-    geometryType: 'Polygon',
+    geometryType: 'Polygon' as const,
     primaryKeyFieldName: 'code',
     service: { type: 'wfsService', id: 'land', serviceMetadata, ...setting.service },
     ...setting.source,

@@ -1,12 +1,12 @@
 import { crsCodeOf } from '../../geo';
-import { checkIfIsNonEmptyString, checkIfIsObject, checkThat, type PlainObject } from '../../kernel/checks';
+import { checkIfIsNonEmptyString, checkIfIsObject, checkThat } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import type { Factory } from '../../kernel/factories';
 import { type HttpClient, type HttpRequest, withQuery } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
 import { findFsds } from '../../kernel/objects';
 import type { FeatureTypeRecord, OperationRecord } from '../capabilities/capabilities';
-import { crsNamesOf, findFeatureTypeByTypeName, type TypeName } from '../capabilities/ogc-detectors';
+import { crsNamesOf, findFeatureTypeByTypeName } from '../capabilities/ogc-detectors';
 import type { OperationUrlProvider } from '../operation-addresses';
 import { cannotRetrieve, type FormatCrsExtractor, type FormatNegotiator } from './answers';
 import { type ClientInputs, lookUpService } from './client-inputs';
@@ -30,7 +30,7 @@ export interface WfsFeatureTypeMetadata {
 }
 
 /** What requests need to know of a feature type, from its own description. */
-export function getWfsFeatureTypeMetadata(featureType: PlainObject): WfsFeatureTypeMetadata {
+export function getWfsFeatureTypeMetadata(featureType: DescriptionAsset): WfsFeatureTypeMetadata {
   const required = (name: keyof WfsFeatureTypeMetadata): string => {
     const value = featureType[name];
     checkIfIsNonEmptyString(`wfsFeatureTypeMetadata.${name}`, value);
@@ -38,7 +38,7 @@ export function getWfsFeatureTypeMetadata(featureType: PlainObject): WfsFeatureT
   };
   try {
     return {
-      featurePrefix: featureType.featurePrefix as string | undefined,
+      featurePrefix: featureType.featurePrefix,
       geometryFieldName: required('geometryFieldName'),
       geometryType: required('geometryType'),
       primaryKeyFieldName: required('primaryKeyFieldName'),
@@ -113,15 +113,17 @@ async function prepareRead(
   checkIfIsObject('options.crs', crs);
   const [featureType] = findFsds(query, ({ type }) => type === 'wfsFeatureType');
   checkThat(featureType !== undefined, 'the query must be over a wfsFeatureType');
-  const serviceAsset = featureType.service as PlainObject;
-  const typeName = featureType.typeName as TypeName;
+  const { service: serviceAsset, typeName } = featureType;
+  checkIfIsObject('service', serviceAsset);
+  const localName = typeName?.localName;
+  checkIfIsNonEmptyString('typeName.localName', localName);
   const { featurePrefix, geometryFieldName, primaryKeyFieldName } = getWfsFeatureTypeMetadata(featureType);
 
   const { metadata, addresses } = await lookUpService(serviceAsset, inputs);
   const operation = metadata.operationsMetadata?.getFeature;
   if (!operation) throw new Error('InvalidState: The service has no getFeature operation');
   const entry = findFeatureTypeByTypeName(metadata.featureTypes, typeName);
-  if (entry === undefined) throw new Error(`The service has no feature type ${typeName.localName}`);
+  if (entry === undefined) throw new Error(`The service has no feature type ${localName}`);
   const answerFormat = chooseFormat(wantedFormat, entry, operation, inputs.formatNegotiator);
 
   const srsName = chooseCrsName(crs.getCode(), entry);
@@ -132,7 +134,7 @@ async function prepareRead(
   const { filter } = await inputs.prepareQuery(query, crsOfFilter);
 
   const options = {
-    typeName: typeName.localName,
+    typeName: localName,
     featurePrefix,
     namespace: entry.name?.namespace,
     geometryFieldName,
@@ -154,7 +156,7 @@ async function prepareRead(
       extractCrs: inputs.formatCrsExtractorFactory.create({ format: answerFormat }),
       crsHints: { requestCrsDefinition: writes, serviceAsset },
       targetCrs: omitGeometryTransformation ? undefined : crs,
-      origin: { layerId: entry.title || typeName.localName, serviceType: 'WFS' },
+      origin: { layerId: entry.title || localName, serviceType: 'WFS' },
       primaryKeyFieldName,
     },
   };

@@ -85,9 +85,9 @@ test.each([
 test('a description or options that lack what a tap needs are refused at the call', () => {
   const { wmsClient } = withServer('');
   const filter = bboxFilterOf({ box: usual.box, crsCode: 'EPSG:4326' });
-  const source = { type: 'query', filter, source: { type: 'wmsLayer', service: {} } };
+  const source = { type: 'query', filter, source: { type: 'wmsLayer', service: { type: 'wmsService' } } };
   const description = { type: 'wmsFeature', x: 1, y: 1, queryLayers: [], source };
-  expect(() => wmsClient({ ...description, x: '1' }, {})).toThrow(
+  expect(() => wmsClient({ ...description, x: '1' as never }, {})).toThrow(
     'InvalidArgument: Invalid queryFsd provided',
   );
   expect(() => wmsClient(description, {})).toThrow('InvalidArgument: Invalid options provided');

@@ -1,9 +1,10 @@
 import { type Box, type CRSManager, type CrsBase, crsCodeOf, type Feature } from '../../geo';
-import { checkThat, InvalidArgument, isObject, type PlainObject } from '../../kernel/checks';
+import { checkThat, InvalidArgument, isObject } from '../../kernel/checks';
 import { withQuery } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
 import { ownAtPath } from '../../kernel/objects';
 import { throwIfExceptionReport } from '../../kernel/xml';
+import type { ServiceRecord } from '../../model/services';
 import { boxOf } from '../filters/filter-geometries';
 import { asTextOrValue, cannotRetrieve } from './answers';
 import { type ClientInputs, lookUpService } from './client-inputs';
@@ -15,7 +16,7 @@ const logger = getLogger('WmsClient');
 
 /** A tap on a picture of the view. */
 interface Question {
-  readonly serviceAsset: PlainObject;
+  readonly serviceAsset: ServiceRecord;
   /** Their box stands in the axis order of `crs`. */
   readonly parameters: WmsParameters;
   readonly crs: CrsBase;
