@@ -265,7 +265,14 @@ export function WfsGeoJsonResponseToInternalTranslator(
     const answer = typeof response === 'string' ? parseAnswer(response) : response;
     throwIfJsonException(answer);
     checkIfObjectHasPropertiesThat('wfsGeoJsonResponse', answer, { features: checkIfIsArray });
-    const features = geoJsonToInternalTranslator(readableFeatures(answer.features), ...(more as never[]));
+    const translate = (given: GeoJson.Feature[]) => geoJsonToInternalTranslator(given, ...(more as never[]));
+    let features: unknown;
+    try {
+      features = translate(answer.features);
+    } catch {
+      // Only now: looking for bad features takes as long as reading all.
+      features = translate(readableFeatures(answer.features));
+    }
     checkIfIsArray('geoJsonToInternalTranslator()', features);
     if (features.length > 0) checkIsFeature('geoJsonToInternalTranslator()[0]', features[0] as Feature);
     return features as Feature[];
