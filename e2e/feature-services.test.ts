@@ -65,7 +65,11 @@ async function open({ version, method = 'get', format = gml, isEastFirst = false
 }
 
 /** Reads a description through a recordset, as layers, taps and searches do. */
-const read = (description: { source: string | object }, crsCode: string, options: object = {}) =>
+const read = (
+  description: { type: string; source: string | object },
+  crsCode: string,
+  options: object = {},
+) =>
   page.evaluate(
     async ({ description, crsCode, options }) => {
       const { modelManager, crsManager, data } = shownMap;

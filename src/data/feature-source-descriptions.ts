@@ -1,4 +1,4 @@
-import { checkIfIsNonEmptyString, checkThat, hasMethod, isAbsent } from '../kernel/checks';
+import { checkIfIsNonEmptyString, checkThat } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { Models } from '../model/models';
@@ -34,8 +34,7 @@ export class FeatureSourceDescriptionProvider {
   }
 
   private async findConfigured(moniker: string): Promise<FeatureSourceModel> {
-    const modelOf = (asset: object) =>
-      this.modelManager.getModel(category, asset) as Promise<FeatureSourceModel>;
+    const modelOf = (asset: object) => this.modelManager.getModel(category, asset);
     const [asset, another] = await this.assetsRepository.findAssets(category, (candidate) =>
       ifNamed(moniker, modelOf(candidate)),
     );
@@ -68,10 +67,8 @@ async function ifNamed(
 /** The id of the deepest level that has the moniker: several queries may show one feature type. */
 async function physicalIdOf(description: FeatureSourceModel, moniker: string): Promise<string | undefined> {
   let physical = description;
-  for (let level: unknown = description; hasMethod(level, 'getSource'); ) {
-    level = await level.getSource();
-    if (isAbsent(level)) break;
-    physical = (await ifNamed(moniker, Promise.resolve(level as FeatureSourceModel))) ?? physical;
+  for (let level = await description.getSource?.(); level; level = await level.getSource?.()) {
+    physical = (await ifNamed(moniker, Promise.resolve(level))) ?? physical;
   }
   return physical.getId();
 }

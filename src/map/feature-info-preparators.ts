@@ -3,7 +3,7 @@ import { checkIfIsNonEmptyString } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import type { ModelProvider } from '../model/document/model-manager';
 import type { LegendEntryModelBase } from '../model/legends';
-import type { QaptLegendEntry } from '../model/raster-sources';
+import { QaptLayerFsd } from '../model/raster-sources';
 import type { LayerRecord } from '../services/capabilities/capabilities';
 import type { CrsAwareCluster } from './clusters';
 import type { AskedAroundPoint, AskedInCrs, FeatureInfoHelperData } from './feature-info-helper-data';
@@ -73,10 +73,10 @@ const preparators = {
   wfs: async (question) => ({ kind: 'wfs', ...(await askAroundPoint(question)) }),
 
   async qapt(question) {
-    const sources = (await question.asked.clusterDataset.getSources()) as readonly {
-      getLegendEntries?(): Promise<QaptLegendEntry[] | undefined>;
-    }[];
-    const entries = await Promise.all(sources.map((source) => source.getLegendEntries?.()));
+    const sources = await question.asked.clusterDataset.getSources();
+    const entries = await Promise.all(
+      sources.filter(QaptLayerFsd.is).map((source) => source.getLegendEntries()),
+    );
     const qaptLegendEntries = entries.flatMap((own) => own ?? []);
     return { kind: 'qapt', ...(await askAroundPoint(question)), qaptLegendEntries };
   },

@@ -58,7 +58,7 @@ const knownCrsSupport: Readonly<Record<string, (crs: CrsBase) => boolean>> = {
 const silentServices = ['osmService', 'bingMapsService', 'kvsService', 'herePlacesService'];
 
 const unknownProperties: ClusterProperties = {
-  fsdAsset: {},
+  fsdAsset: { type: '' },
   serviceAsset: null,
   isVisible: true,
   opacity: 1,
@@ -251,7 +251,7 @@ export class LegendClusterer {
 
   private detect(service: ServiceRecord): Promise<Detection> {
     return this.detections.get(keyOfService(service), async () => {
-      const model = (await this.inputs.modelManager.getModel('service', service)) as ServiceModel;
+      const model = await this.inputs.modelManager.getModel('service', service);
       return { detector: this.inputs.capabilitiesDetectorFactory.create(service), model };
     });
   }

@@ -1,4 +1,5 @@
 import type { AxisOrder } from '../geo/axes';
+import type { Box } from '../geo/geometry';
 import { checkIfIsArray, checkIfIsNonEmptyString, isAbsent, type PlainObject } from '../kernel/checks';
 import { convertMime, createHttpClient, failFromStatus } from '../kernel/http';
 import { getLogger } from '../kernel/logging';
@@ -424,7 +425,7 @@ export const GeoprocessingService = namedService(
 export const SimpleImageService = plainService(
   'SimpleImageService',
   { type: 'simpleImageFileService', checks: nullThenObject(), form: 'fixed' },
-  { id, type, url, boundingBox: field<number[]>(), crs: field<string>() },
+  { id, type, url, boundingBox: field<Box>(), crs: field<string>() },
 );
 
 const serviceKinds = [

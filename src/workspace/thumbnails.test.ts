@@ -1,12 +1,14 @@
 import { expect, it } from 'vitest';
+import { modelManager } from './legend-fixture';
 import { ActiveLoadedImagePicker, StowbinHelper } from './thumbnails';
 
-const source = {
-  getLayerName: async () => 'a/b:c&d',
-  getService: async () => ({ getUrl: async () => 'https://i.example/wms' }),
-  getLocalFileInfo: async () => ({ getFullName: async () => '/photos/scene.jp2' }),
-};
-const dataset = { getSources: async () => [source] } as never;
+const source = await modelManager.getModel('featureSourceDescription', {
+  type: 'wmsQuobeLayer',
+  layerName: 'a/b:c&d',
+  service: { id: 'images', type: 'wmsService', url: 'https://i.example/wms' },
+  localFileInfo: { fullName: '/photos/scene.jp2' },
+});
+const dataset = { getSources: async () => [source] };
 
 it.each([
   [2230, 2000, '0,280,2230,1720'],

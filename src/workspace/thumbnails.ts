@@ -1,7 +1,7 @@
 import type { DatasetModelBase } from '../model/composed-sources';
 import type { LegendEntryModelBase } from '../model/legends';
-import type { AddressedService } from '../model/source-kit';
-import type { Footprint, ImageLayer, WmsQuobeCapabilitiesDetector } from '../services';
+import { WmsQuobeLayerFsd } from '../model/raster-sources';
+import type { Footprint, WmsQuobeCapabilitiesDetector } from '../services';
 
 /** Pictures of the device that an image web server shows as layers. */
 
@@ -32,11 +32,11 @@ export class StowbinHelper {
   /** Where a small picture of the dataset's first layer is found. */
   readonly getThumbnailUrl = async (dataset: Pick<DatasetModelBase, 'getSources'>): Promise<string> => {
     const [source] = await dataset.getSources();
-    const layer = source as unknown as ImageLayer;
+    const layer = WmsQuobeLayerFsd.expect(source);
     const [layerName, service] = await Promise.all([layer.getLayerName(), layer.getService()]);
-    const url = await (service as AddressedService).getUrl();
+    const url = await service.getUrl();
     const footprint = await this.wmsQuobeCapabilitiesDetector.getLayerFootprint(layer, crs);
-    const layers = readable(layerName as string);
+    const layers = readable(layerName ?? '');
     const box = fillFrame(footprint!.bbox).join(',');
     return `${url}?SERVICE=WMS&VERSION=1.3.0&REQUEST=GetMap&FORMAT=image%2Fjpeg&TRANSPARENT=true&LAYERS=${layers}&WIDTH=${width}&HEIGHT=${height}&CRS=${crs}&STYLES=&BBOX=${box}`;
   };
@@ -59,6 +59,6 @@ export class ActiveLoadedImagePicker {
   readonly getActiveLoadedImagePath = async (): Promise<string | undefined> => {
     const dataset = await (await this.getActiveLoadedImage()).getDataset();
     const [source] = await dataset.getSources();
-    return (await (source as unknown as ImageLayer).getLocalFileInfo()).getFullName();
+    return (await WmsQuobeLayerFsd.expect(source).getLocalFileInfo()).getFullName();
   };
 }

@@ -1,5 +1,4 @@
 import type { LegendEntryModelBase } from '../../model/legends';
-import type { ServiceModel } from '../../model/services';
 import type { FeatureSourceModel } from '../../model/source-kit';
 import type { MetadataSource } from '../../services';
 
@@ -13,11 +12,6 @@ type StoredMetadata = Pick<MetadataSource, 'getServiceMetadata'>;
 export interface PictogramInputs {
   readonly wmsLocalCapabilitiesDetector: StoredMetadata;
   readonly wmtsLocalCapabilitiesDetector: StoredMetadata;
-}
-
-interface ServiceLayer extends FeatureSourceModel {
-  getService(): Promise<ServiceModel>;
-  getLayerName(): Promise<string | undefined>;
 }
 
 /** The shipped picture for each type of source. */
@@ -44,7 +38,7 @@ export function createLegendPictogramProvider(detectors: PictogramInputs): Legen
       const type = await source?.getType();
       const metadata = metadataByType.get(type);
       return (
-        (metadata && (await findLegendGraphic(source as ServiceLayer, metadata))) ||
+        (source && metadata && (await findLegendGraphic(source, metadata))) ||
         (await (await (await entry.getPictogramStyle()).getIcon()).getImage()) ||
         (pictures.get(type) ?? defaultPicture)
       );
@@ -53,8 +47,12 @@ export function createLegendPictogramProvider(detectors: PictogramInputs): Legen
 }
 
 /** Only layers directly below the service's root are looked at. */
-async function findLegendGraphic(source: ServiceLayer, stored: StoredMetadata): Promise<string | undefined> {
-  const [service, layerName] = await Promise.all([source.getService(), source.getLayerName()]);
+async function findLegendGraphic(
+  source: FeatureSourceModel,
+  stored: StoredMetadata,
+): Promise<string | undefined> {
+  const [service, layerName] = await Promise.all([source.getService?.(), source.getLayerName?.()]);
+  if (service === undefined) return undefined;
   const { rootLayer } = await stored.getServiceMetadata(service);
   const layer = rootLayer?.layers?.find(({ name }) => name === layerName);
   return layer?.style?.legendUrl?.onlineResource;

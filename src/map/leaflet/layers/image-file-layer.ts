@@ -7,7 +7,7 @@ import {
   type MapSpaceCRS,
   wgs84,
 } from '../../../geo';
-import { InvalidArgument, type PlainObject } from '../../../kernel/checks';
+import { InvalidArgument } from '../../../kernel/checks';
 import type { LayerCreator } from '../../legend-display';
 import { type MapView, type Picture, PictureLayer, type PictureLayerOptions } from './picture-layer';
 import { boxOf, type Corners, cornersOf, planeOf } from './placement';
@@ -35,10 +35,10 @@ class ImageFileLayer extends PictureLayer {
   }
 }
 
-const checkIsText = (name: string, value: unknown): void => {
+function checkIsText(name: string, value: unknown): asserts value is string {
   if (typeof value !== 'string')
     throw new InvalidArgument(`${name} must be provided and must be a string value`);
-};
+}
 
 /** One image file over the ground that its service names. */
 export const simpleImageLayerCreator =
@@ -46,15 +46,15 @@ export const simpleImageLayerCreator =
   async (cluster) => {
     checkHasOneEntry(cluster, 'ArgumentError: The cluster contains more than one lengend entry');
     await getOnlySource(cluster);
-    const { url, crs: code, boundingBox } = cluster.service as PlainObject;
+    const { url, crs: code, boundingBox } = cluster.service!;
     checkIsText('url', url);
     checkIsText('crs', code);
-    if (!Array.isArray(boundingBox))
+    if (!boundingBox || !Array.isArray(boundingBox))
       throw new InvalidArgument('boundingBox must be provided and must be an array');
-    const crs = await crsManager.getCRS(code as string);
+    const crs = await crsManager.getCRS(code);
     const toPlane = AxisOrderMapperCreator(crs.getAxes(), 'enu');
     const [x1, y1, x2, y2] = boundingBox;
     const box = boxOf(L.bounds(toPlane([x1, y1]) as L.PointTuple, toPlane([x2, y2]) as L.PointTuple));
-    const layer = new ImageFileLayer(url as string, box, planeOf(crs), { opacity: cluster.opacity });
+    const layer = new ImageFileLayer(url, box, planeOf(crs), { opacity: cluster.opacity });
     return { displayed: true, layer, type: 'simpleImage' };
   };

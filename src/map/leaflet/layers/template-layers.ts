@@ -1,4 +1,5 @@
 import L from 'leaflet';
+import type { PlainObject } from '../../../kernel/checks';
 import type { LayerCreator } from '../../legend-display';
 import { checkHasOneEntry, getOnlySource } from './sources';
 import { tileLayerOf } from './tile-layer';
@@ -9,8 +10,8 @@ const TemplateTileLayer = tileLayerOf(L.TileLayer);
 
 export const createOsmLayer: LayerCreator<L.Layer> = async (cluster) => {
   checkHasOneEntry(cluster);
-  const { url, subdomains } = cluster.service!;
-  const options = { subdomains: subdomains as string[], minZoom: 0, maxZoom: 19, opacity: cluster.opacity };
+  const { url, subdomains = [] } = cluster.service!;
+  const options = { subdomains, minZoom: 0, maxZoom: 19, opacity: cluster.opacity };
   return { displayed: true, layer: new TemplateTileLayer(url!, options), type: 'osm' };
 };
 
@@ -19,7 +20,7 @@ export const createHereLayer: LayerCreator<L.Layer> = async (cluster) => {
   checkHasOneEntry(cluster);
   const layerName = await (await getOnlySource(cluster)).getLayerName();
   const { url, tileFormat: format, tileSize: size, tileType: type, ...settings } = cluster.service!;
-  const places = { ...settings, format, size, type, layerName };
+  const places: PlainObject = { ...settings, format, size, type, layerName };
   const options = { ...places, minZoom: 0, maxZoom: 20, opacity: cluster.opacity };
   return { displayed: true, layer: new TemplateTileLayer(url!, options), type: 'here' };
 };

@@ -1,7 +1,6 @@
 import L from 'leaflet';
 import { type Box, type CRSManager, crsCodeOf, encloseBox, type MapSpaceCRS } from '../../../geo';
 import type { ModelProvider } from '../../../model/document/model-manager';
-import type { ServiceModel } from '../../../model/services';
 import type { TileMatrixSource } from '../../../services';
 import type { CrsAwareCluster } from '../../clusters';
 import { pixelsToPlane } from '../widget-crs';
@@ -79,7 +78,7 @@ export async function describeTiledLayer<
     'The only dataset in the cluster should have exactly one feature source description. Other cases are not supported now.',
   );
   const layerName = (await source.getLayerName())!;
-  const service = (await modelManager.getModel('service', cluster.service!)) as ServiceModel;
+  const service = await modelManager.getModel('service', cluster.service!);
   const detector = capabilitiesDetectorFactory.create(cluster.service!) as TileMatrixSource<R>;
   const code = cluster.crs.getCode();
   const { layerInfo, tileMatrixInfo } = await detector.getTileMatrix(service, layerName, code);

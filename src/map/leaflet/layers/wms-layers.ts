@@ -3,7 +3,6 @@ import type { Box, CRSManager } from '../../../geo';
 import { isAbsent } from '../../../kernel/checks';
 import { getLogger } from '../../../kernel/logging';
 import type { ModelProvider } from '../../../model/document/model-manager';
-import type { ServiceModel } from '../../../model/services';
 import type { ServiceRecord } from '../../cluster-properties';
 import type { CrsAwareCluster } from '../../clusters';
 import type { CapabilitiesSource } from '../../legend-clusterer';
@@ -96,7 +95,7 @@ export const wmsLayerCreator =
   async (cluster) => {
     const service = cluster.service!;
     const detector = capabilitiesDetectorFactory.create(service);
-    const model = (await modelManager.getModel('service', service)) as ServiceModel;
+    const model = await modelManager.getModel('service', service);
     const { version } = await detector.getServiceMetadata(model);
     const layer = await createWmsLayer(crsManager, cluster, {
       continuousWorld: true,
@@ -108,7 +107,7 @@ export const wmsLayerCreator =
   };
 
 function findRecordedVersion({ serviceMetadata }: ServiceRecord): string {
-  const version = (serviceMetadata as { version?: string } | null | undefined)?.version;
+  const version = serviceMetadata?.version;
   if (version) {
     wmsLogger.warn('DEPRECATED will be removed in 19.0');
     return version;
@@ -121,7 +120,7 @@ function findRecordedVersion({ serviceMetadata }: ServiceRecord): string {
 export const zentroPlatformWmsLayerCreator =
   ({ crsManager }: Pick<WmsInputs, 'crsManager'>): LayerCreator<L.Layer> =>
   async (cluster) => {
-    const { version } = (cluster.service!.serviceMetadata ?? {}) as { version?: string };
+    const { version } = cluster.service!.serviceMetadata ?? {};
     const options = { continuousWorld: true, ...(version && { version }) };
     return { displayed: true, layer: await createWmsLayer(crsManager, cluster, options), type: 'wms' };
   };
@@ -131,7 +130,7 @@ async function createWmsLayer(
   cluster: CrsAwareCluster,
   settings: WmsOptions & { continuousWorld: boolean },
 ): Promise<L.Layer> {
-  const { format, transparent, singleTile } = cluster.style.image as Record<string, never>;
+  const { format, transparent, singleTile } = cluster.style.image;
   const names = (await getSources(cluster)).map((source) => source.getLayerName());
   const options = {
     ...settings,

@@ -71,7 +71,7 @@ export const wmtsLayerCreator =
   (inputs: TileMatrixInputs): LayerCreator<L.Layer> =>
   async (cluster) => {
     const { set, layerInfo, name } = await describeTiledLayer<LayerRecord>(cluster, inputs);
-    const subdomains = (cluster.service!.subdomains ?? []) as string[];
+    const subdomains = [...(cluster.service!.subdomains ?? [])];
     const format = chooseFormat(cluster.style.image.format as string, layerInfo);
     const source = {
       url: cluster.service!.url!,
