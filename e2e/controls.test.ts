@@ -15,13 +15,13 @@ test.concurrent('a layer is switched on and faded in the legend', async ({ openM
   await press('Legend');
   await page.getByRole('heading', { name: 'Overlays' }).waitFor();
   await page.getByRole('switch', { name: 'Towns by population' }).tap();
-  await expect.poll(opacityOnMap, { timeout: 10_000 }).toBe('1');
+  await expect.poll(opacityOnMap).toBe('1');
 
   await press('Towns by population');
   await page.getByRole('slider', { name: 'Opacity' }).fill('40');
-  await expect.poll(opacityOnMap, { timeout: 10_000 }).toBe('0.4');
+  await expect.poll(opacityOnMap).toBe('0.4');
   await page.getByRole('switch', { name: 'Towns by population' }).tap();
-  await expect.poll(opacityOnMap, { timeout: 10_000 }).toBe(null);
+  await expect.poll(opacityOnMap).toBe(null);
   expect(await page.getByRole('slider').isDisabled()).toBe(true);
 });
 
@@ -30,7 +30,7 @@ test.concurrent('back leads from the options to the legend to the map', async ({
   const ways = [() => pressBackButton(page), () => press('Back'), () => page.keyboard.press('Escape')];
   for (const goBack of ways) {
     await press('Legend');
-    await page.getByRole('button', { name: 'Borders' }).click();
+    await page.getByRole('button', { name: 'Outlines of countries' }).click();
     await expect.poll(() => title(page)).toBe('Layers options');
     expect(await page.getByRole('button', { name: 'Menu' }).count()).toBe(0);
     await goBack();
@@ -43,26 +43,31 @@ test.concurrent('back leads from the options to the legend to the map', async ({
     );
   }
   await press('Legend');
-  await page.getByRole('button', { name: 'Borders' }).click();
+  await page.getByRole('button', { name: 'Outlines of countries' }).click();
   await press('Back to the map');
   await press('Legend');
   await page.getByRole('heading', { name: 'Overlays' }).waitFor();
 });
 
-test.concurrent('the legend says what keeps layers from showing', async ({ openMap, expect }) => {
+test.concurrent('the legend says what keeps layers from showing', async ({ openMap, demo, expect }) => {
   const { page, press } = await openMap('World map', {
     change: ({ legends }) => {
       legends[0]!.entries = [
         { id: 'base', name: 'Base', dataset: 'base' },
-        { id: 'near', name: 'Near', dataset: 'borders', heightBounds: { upperBound: 1000 } },
+        { id: 'near', name: 'Near', dataset: 'outlines', heightBounds: { upperBound: 1000 } },
         { id: 'lost', name: 'Lost', dataset: 'nowhere' },
+        { id: 'towns', name: 'Towns', dataset: 'towns' },
       ];
     },
+    prepare: () => demo.controls.spoil('/wms', { status: 500 }),
   });
   await press('Legend');
-  await expect
-    .poll(() => page.locator('.layer-status').allTextContents(), { timeout: 10_000 })
-    .toEqual(['Wrongly configured', 'Not shown at this zoom', '']);
+  const statuses = () => page.locator('.layer-status').allTextContents();
+  const others = ['Wrongly configured', 'Not shown at this zoom', ''];
+  await expect.poll(statuses).toEqual(['Not loaded, retrying', ...others]);
+  demo.controls.reset();
+  await page.evaluate(() => document.dispatchEvent(new Event('online')));
+  await expect.poll(statuses, { timeout: 30_000 }).toEqual(['', ...others]);
 });
 
 test.concurrent('the system of measurement is kept on the device', async ({ openMap, expect }) => {

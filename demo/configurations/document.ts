@@ -74,7 +74,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
               id: 'overlays',
               name: 'Overlays',
               entries: [
-                { id: 'borders', name: 'Borders', dataset: 'borders', visible: false },
+                { id: 'outlines', name: 'Outlines of countries', dataset: 'outlines', visible: false },
                 { id: 'names', name: 'Names of places', dataset: 'names', visible: false },
               ],
             },
@@ -102,7 +102,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
         { id: 'towns', sources: ['towns'] },
         { id: 'base', sources: ['base'] },
         ...featureSources().map(({ id }) => ({ id, sources: [id] })),
-        { id: 'borders', sources: ['borders'] },
+        { id: 'outlines', sources: ['outlines'] },
         { id: 'names', sources: ['names'] },
         { id: 'townTiles', sources: ['townTiles'] },
       ],
@@ -114,7 +114,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           layerName: 'population',
           featureTypeMetadata: { attributesMetadata: townAttributes },
         },
-        { id: 'borders', type: 'wmsLayer', service: 'maps', layerName: 'borders' },
+        { id: 'outlines', type: 'wmsLayer', service: 'maps', layerName: 'borders' },
         { id: 'names', type: 'wmsLayer', service: 'maps', layerName: 'places' },
         { id: 'townTiles', type: 'wmtsLayer', service: 'wmts', layerName: 'population' },
         hasTiles

@@ -44,7 +44,7 @@ const logger = getLogger('Position');
  * position's mode, not the taps, so it is right however a mode ends.
  */
 export async function createPosition(inputs: ControlInputs): Promise<Control> {
-  const { shell, lifetime } = inputs;
+  const { shell, backButtonEventStream, lifetime } = inputs;
   const element = pageElement('position-floating-action-button');
   const text = (key: string) => shell.i18nControlsTranslator.getTranslation('Bootstrap.Mobile.LocateMe', key);
   const toggle = (tooltip: string, name: string) =>
@@ -121,8 +121,9 @@ export async function createPosition(inputs: ControlInputs): Promise<Control> {
   lifetime.subscribe(taps('collapsed'), () => choose(lastAction));
 
   const chosen = merge(...Object.values(items).map((item) => eventStream(item, 'click')));
+  const dismissed = merge(escapeStream(element), backButtonEventStream);
   ModeStreamOrchestrator(buttonMode, 'expand', [eventStream(button, 'hold')], lifetime);
-  ModeStreamOrchestrator(buttonMode, 'collapse', [taps('expanded'), chosen, escapeStream(element)], lifetime);
+  ModeStreamOrchestrator(buttonMode, 'collapse', [taps('expanded'), chosen, dismissed], lifetime);
   await closedLook.setMode('locateMe');
   await buttonMode.setMode('collapse');
 

@@ -1,7 +1,14 @@
 import { getLogger } from '../../kernel/logging';
 import { isLegendGroup, type LegendEntryModelBase, type LegendMember } from '../../model/legends';
 import type { LegendEvents } from '../../workspace';
-import { type LayerState, type LegendCaption, type LegendItem, LegendItemDefault, readLayer } from './items';
+import {
+  isLayerItem,
+  type LayerState,
+  type LegendCaption,
+  type LegendItem,
+  type LegendItemDefault,
+  readLayer,
+} from './items';
 
 const logger = getLogger('LegendPanel');
 
@@ -62,24 +69,32 @@ export class LineReader {
 /** All copies of an entry name the one that they go back to. */
 const originOf = (entry: LegendEntryModelBase): unknown => entry.getOriginalId() ?? entry.getId() ?? entry;
 
-/** The items for the lines. A layer that had an item keeps it, also when its entry was replaced by a copy. */
+const captionKey = ({ legendType, depth, name }: LegendCaption): string => `${legendType} ${depth} ${name}`;
+
+/** The items for the lines. What had an item keeps it, also when an edit has replaced it by a copy. */
 export function matchItems(
   lines: readonly Line[],
   formerItems: readonly LegendItem[],
   createItem: (layer: LayerState) => LegendItemDefault,
 ): LegendItem[] {
-  const byOrigin = new Map<unknown, LegendItemDefault[]>();
-  for (const item of formerItems) {
-    if (!(item instanceof LegendItemDefault)) continue;
-    const origin = originOf(item.entry);
-    byOrigin.set(origin, [...(byOrigin.get(origin) ?? []), item]);
-  }
+  const layers = indexBy(formerItems.filter(isLayerItem), ({ entry }) => originOf(entry));
+  const captions = indexBy(
+    formerItems.filter((item) => item.legendType !== 'default'),
+    captionKey,
+  );
   return lines.map((line) => {
-    if (!('layer' in line)) return line;
+    if (!('layer' in line)) return captions.get(captionKey(line))?.shift() ?? line;
     const { layer, depth } = line;
-    const item = byOrigin.get(originOf(layer.entry))?.shift() ?? createItem(layer);
+    const item = layers.get(originOf(layer.entry))?.shift() ?? createItem(layer);
     if (item.entry !== layer.entry) item.takeOver(layer);
     item.depth(depth);
     return item;
   });
+}
+
+/** A legend may hold one entry, or one title, several times. */
+export function indexBy<T>(items: readonly T[], keyOf: (item: T) => unknown): Map<unknown, T[]> {
+  const index = new Map<unknown, T[]>();
+  for (const item of items) index.set(keyOf(item), [...(index.get(keyOf(item)) ?? []), item]);
+  return index;
 }

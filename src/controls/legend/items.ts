@@ -53,6 +53,8 @@ export interface LegendCaption {
 
 export type LegendItem = LegendItemDefault | LegendCaption;
 
+export const isLayerItem = (item: LegendItem): item is LegendItemDefault => item.legendType === 'default';
+
 /** What each reason means for a row. The switch of a layer that is out of reach would change nothing. */
 const meanings: Readonly<Record<NoDisplayReason, 'off' | 'outOfReach' | 'fault' | 'loading'>> = {
   'cluster-not-visible': 'off',

@@ -7,8 +7,8 @@ import type { LegendMember } from '../../model/legends';
 import { ko } from '../../view/kit';
 import { WebgisBindingPlugin } from '../../view/templates';
 import type { ActiveLegendHandle, LegendEvents } from '../../workspace';
-import { LineReader, matchItems, patchMembers } from './item-list';
-import { type LegendItem, LegendItemDefault, type LegendItemInputs } from './items';
+import { indexBy, LineReader, matchItems, patchMembers } from './item-list';
+import { isLayerItem, type LegendItem, LegendItemDefault, type LegendItemInputs } from './items';
 import type { LegendStatusEvents } from './status-provider';
 
 export interface LegendPanelInputs extends LegendItemInputs {
@@ -97,7 +97,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
   private readonly rowLimit = ko.observable(0);
   private readonly lines = new LineReader();
   private members: readonly LegendMember[] = [];
-  private itemsById = new Map<string | undefined, LegendItemDefault[]>();
+  private itemsById = new Map<unknown, LegendItemDefault[]>();
   private element: Element | undefined;
   private opener: Element | null = null;
   private nextFrame: number | undefined;
@@ -117,9 +117,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
   protected readonly shownItems = ko.pureComputed(() => this.legendItems().slice(0, this.rowLimit()));
 
   protected readonly expandedItems = ko.pureComputed(() =>
-    this.legendItems().filter(
-      (item) => item instanceof LegendItemDefault && item.datasetId === this.expandedObservable(),
-    ),
+    this.legendItems().filter((item) => isLayerItem(item) && item.datasetId === this.expandedObservable()),
   );
 
   protected readonly templateOf = ({ legendType }: LegendItem): string => `legend-item-${legendType}`;
@@ -175,7 +173,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
         this.addRows();
       });
     }
-    for (const item of this.shownItems()) if (item instanceof LegendItemDefault) item.describe();
+    for (const item of this.shownItems()) if (isLayerItem(item)) item.describe();
   }
 
   private followLegend(): void {
@@ -201,12 +199,11 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
     const lines = await this.lines.read(members);
     if (this.inputs.lifetime.hasEnded) return;
     const items = matchItems(lines, this.legendItems(), (layer) => new LegendItemDefault(layer, this.inputs));
-    this.itemsById = new Map();
-    for (const item of items) {
-      if (!(item instanceof LegendItemDefault)) continue;
-      this.itemsById.set(item.id, [...(this.itemsById.get(item.id) ?? []), item]);
-    }
-    this.legendItems(items);
+    this.itemsById = indexBy(items.filter(isLayerItem), ({ id }) => id);
+    const former = this.legendItems();
+    // Most edits leave every row in its place.
+    if (items.length !== former.length || items.some((item, at) => item !== former[at]))
+      this.legendItems(items);
     this.addRows();
     if (this.expandedObservable() !== null && this.expandedItems().length === 0) {
       this.expandedObservable(null);
