@@ -1,0 +1,138 @@
+import type { Route } from 'playwright';
+import { expect } from 'vitest';
+import type { ConfigurationDocument } from '../src/model/schema';
+import { test } from './fixtures';
+import type { User } from './user';
+
+const gdansk = [18.64912, 54.35227];
+const middle = [180, 370] as const;
+
+/** Opens close above a place, with the map service's towns switched on. */
+const above = (coords: number[]) => (document: ConfigurationDocument) => {
+  Object.assign(document.cameraPositions[0]!, { height: 60_000 });
+  Object.assign(document.cameraPositions[0]!.geoPosition!, { coords });
+  const towns = document.legends[0]!.entries.find((entry) => typeof entry === 'object' && entry.id === 'towns');
+  Object.assign(towns!, { visible: true });
+};
+
+const isFeatureInfo = (url: URL) => /request=GetFeatureInfo/i.test(url.search);
+
+function withPanel(user: User) {
+  const { page } = user;
+  const panel = page.getByRole('region', { name: 'Feature Attributes' });
+  const isOpen = () => page.locator('#readFeaturesPanelView.active').count().then(Boolean);
+  const text = async () => (await panel.innerText()).replace(/\s+/g, ' ');
+  return {
+    panel,
+    isOpen,
+    text,
+    pressBack: () => page.evaluate("document.dispatchEvent(new Event('backbutton'))"),
+    /** Once the layers are on the map: a tap before that finds nothing. */
+    async tapTown() {
+      await page.locator('.leaflet-tile-loaded[src*=population]').first().waitFor();
+      await page.locator('#map canvas').first().waitFor();
+      await page.touchscreen.tap(...middle);
+      await expect.poll(isOpen).toBe(true);
+    },
+    /** What each page says, without the counter. */
+    async readPages() {
+      const count = Number(/\/ (\d+)$/.exec(await text())?.[1] ?? 1);
+      const pages = [];
+      for (let number = 1; number <= count; number++) {
+        if (number > 1) await user.press('Next feature');
+        pages.push((await text()).replace(` ${number} / ${count}`, ''));
+      }
+      return pages;
+    },
+  };
+}
+
+for (const name of ['World map', 'World in latitude and longitude', 'Poland, national grid']) {
+  test.concurrent(`a tap on a town shows it from the map service and the feature layer: ${name}`, async ({ openMap }) => {
+    const { tapTown, readPages } = withPanel(await openMap(name, { change: above(gdansk) }));
+    await tapTown();
+    const pages = await readPages();
+    for (const layer of ['Towns by population', 'Towns']) {
+      expect(pages).toContainEqual(expect.stringMatching(`^${layer} Name Gdańsk Country Poland Population \\d+`));
+    }
+  });
+}
+
+test.concurrent('the back button steps down, one thing for each press, and a tap on the sea hides the panel', async ({ openMap }) => {
+  const user = await openMap('World map', { change: above(gdansk) });
+  const { page } = user;
+  const { panel, tapTown, pressBack, isOpen } = withPanel(user);
+  const height = async () => (await panel.boundingBox())?.height;
+  const warning = page.getByText('Press back button again');
+
+  await tapTown();
+  await user.press('Expand');
+  await expect.poll(height).toBe(740);
+  await pressBack();
+  await expect.poll(height).toBe(370);
+  await pressBack();
+  await panel.waitFor({ state: 'hidden' });
+  expect(await warning.count()).toBe(0);
+
+  await tapTown();
+  await user.press('Menu');
+  await panel.waitFor({ state: 'hidden' });
+  await pressBack();
+  await page.getByRole('dialog', { name: 'Menu' }).waitFor({ state: 'hidden' });
+  expect(await warning.count()).toBe(0);
+
+  await tapTown();
+  await page.touchscreen.tap(330, 120);
+  await expect.poll(isOpen).toBe(false);
+  await pressBack();
+  await warning.waitFor();
+});
+
+test.concurrent('a silent service holds up the others for a moment only, and its request ends', async ({ openMap }) => {
+  const user = await openMap('World map', { change: above(gdansk) });
+  const { tapTown, readPages } = withPanel(user);
+  const unanswered: Route[] = [];
+  await user.page.route(isFeatureInfo, (route) => void unanswered.push(route));
+  await tapTown();
+  expect(await readPages()).toEqual([expect.stringMatching('^Towns Name Gdańsk')]);
+  await expect.poll(() => unanswered[0]?.request().failure()).toBeTruthy();
+});
+
+test.concurrent('long texts wrap, markup stays text, and a finger scrolls and turns the pages', async ({ openMap }) => {
+  const user = await openMap('World map', {
+    change(document) {
+      above(gdansk)(document);
+      Object.assign(document.featureSourceDescriptions[0]!, { featureTypeMetadata: undefined });
+    },
+  });
+  const { page } = user;
+  const { panel, tapTown, text } = withPanel(user);
+  const attributes = [
+    ['note', '&lt;img src=x onerror=alert(1)&gt;'],
+    ['w'.repeat(200), 'W'.repeat(300)],
+    ...Array.from({ length: 40 }, (_, index) => [`a${index}`, index]),
+  ].map(([name, value]) => `<Attribute Name="${name}">${value}</Attribute>`);
+  const body = `<FeatureCollection><featureMember><Layer Name="x">${attributes.join('')}</Layer></featureMember></FeatureCollection>`;
+  await page.route(isFeatureInfo, (route) => route.fulfill({ contentType: 'text/xml', body }));
+  await tapTown();
+
+  const list = panel.locator('.features-panel-attributes');
+  const finger = await page.context().newCDPSession(page);
+  async function stroke(right: number, down: number) {
+    await list.hover();
+    for (const share of [0, 0.25, 0.5, 0.75, 1]) {
+      const touchPoints = [{ x: 260 + right * share, y: 640 + down * share }];
+      await finger.send('Input.dispatchTouchEvent', { type: share ? 'touchMove' : 'touchStart', touchPoints });
+    }
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  }
+  if (!(await text()).includes('a39')) await user.press('Next feature');
+  expect(await text()).toContain('note <img src=x onerror=alert(1)>');
+  expect(await list.evaluate((area) => area.scrollWidth - area.clientWidth)).toBe(0);
+  await stroke(-220, 0);
+  await expect.poll(text).toContain('Gdańsk');
+  await user.press('Previous feature');
+  await stroke(0, -180);
+  await expect.poll(() => list.evaluate((area) => area.scrollTop)).toBeGreaterThan(50);
+  expect(await text()).toContain('a39');
+});
