@@ -4,6 +4,7 @@ import type { Properties } from '../geo';
 import { checkThat } from '../kernel/checks';
 import type { Lifetime } from '../kernel/lifetime';
 import { ko } from '../view/kit';
+import { escapeStream } from '../view/page-element';
 import type { View } from '../view/plugins';
 import { WebgisBindingPlugin } from '../view/templates';
 import type { FeatureAttributesController, FeatureProjection } from './feature-attributes-controller';
@@ -57,7 +58,7 @@ export class FeaturesPanel extends WebgisBindingPlugin {
   /** It may come before its page does, and outlast it. */
   private currentReference: FeatureReference | undefined;
   private latestDisplay = 0;
-  private attributesArea: Element | null = null;
+  private attributesArea: HTMLElement | null = null;
 
   constructor(private readonly inputs: FeaturesPanelInputs) {
     super();
@@ -71,12 +72,18 @@ export class FeaturesPanel extends WebgisBindingPlugin {
     lifetime.on(viewModel, 'accept', () => controller.commitChanges());
   }
 
-  readonly render = (div: Element): void => {
+  readonly render = (div: HTMLElement): void => {
     checkThat(div instanceof Element, 'div must be provided');
     this.__addTemplateToElement(template, div);
     this.attributesArea = div.querySelector('.features-panel-attributes');
-    ko.applyBindings(this.inputs.viewModel, div, (context: object) =>
-      Object.assign(context, { $attributes: this.inputs.attributesPanel }),
+    const { viewModel, attributesPanel, lifetime } = this.inputs;
+    lifetime.subscribe(escapeStream(div), viewModel.onBackButtonClicked);
+    // The button that changes the height goes away with its bar, and must not take the focus with it.
+    viewModel.isFullScreenMode.subscribe(() => {
+      if (div.contains(document.activeElement)) this.attributesArea?.focus({ preventScroll: true });
+    });
+    ko.applyBindings(viewModel, div, (context: object) =>
+      Object.assign(context, { $attributes: attributesPanel }),
     );
   };
 

@@ -63,8 +63,8 @@ export interface AttributesPanelInputs {
 const template = `
 <div class="editable-attributes-panel">
   <div class="attributes-list-fieldset" role="list" data-bind="foreach: attributeCollection">
-    <div class="field-text editable-attributes-list-item-row" role="listitem" data-bind="attr: { 'data-type': type }">
-      <div class="editable-attributes-list-item-name" dir="auto" data-bind="text: title"></div>
+    <div class="field-text editable-attributes-list-item-row" role="listitem" dir="auto" data-bind="attr: { 'data-type': type }">
+      <div class="editable-attributes-list-item-name" data-bind="text: title"></div>
       <!-- ko template: { nodes: nodes } --><!-- /ko -->
     </div>
   </div>
