@@ -1,5 +1,4 @@
 import type { Route } from 'playwright';
-import { expect } from 'vitest';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { test } from './fixtures';
 import type { User } from './user';
@@ -11,7 +10,9 @@ const middle = [180, 370] as const;
 const above = (coords: number[]) => (document: ConfigurationDocument) => {
   Object.assign(document.cameraPositions[0]!, { height: 60_000 });
   Object.assign(document.cameraPositions[0]!.geoPosition!, { coords });
-  const towns = document.legends[0]!.entries.find((entry) => typeof entry === 'object' && entry.id === 'towns');
+  const towns = document.legends[0]!.entries.find(
+    (entry) => typeof entry === 'object' && entry.id === 'towns',
+  );
   Object.assign(towns!, { visible: true });
 };
 
@@ -20,11 +21,9 @@ const isFeatureInfo = (url: URL) => /request=GetFeatureInfo/i.test(url.search);
 function withPanel(user: User) {
   const { page } = user;
   const panel = page.getByRole('region', { name: 'Feature Attributes' });
-  const isOpen = () => page.locator('#readFeaturesPanelView.active').count().then(Boolean);
   const text = async () => (await panel.innerText()).replace(/\s+/g, ' ');
   return {
     panel,
-    isOpen,
     text,
     pressBack: () => page.evaluate("document.dispatchEvent(new Event('backbutton'))"),
     /** Once the layers are on the map: a tap before that finds nothing. */
@@ -32,7 +31,7 @@ function withPanel(user: User) {
       await page.locator('.leaflet-tile-loaded[src*=population]').first().waitFor();
       await page.locator('#map canvas').first().waitFor();
       await page.touchscreen.tap(...middle);
-      await expect.poll(isOpen).toBe(true);
+      await panel.waitFor();
     },
     /** What each page says, without the counter. */
     async readPages() {
@@ -48,20 +47,28 @@ function withPanel(user: User) {
 }
 
 for (const name of ['World map', 'World in latitude and longitude', 'Poland, national grid']) {
-  test.concurrent(`a tap on a town shows it from the map service and the feature layer: ${name}`, async ({ openMap }) => {
+  test.concurrent(`a tap on a town shows it from the map service and the feature layer: ${name}`, async ({
+    openMap,
+    expect,
+  }) => {
     const { tapTown, readPages } = withPanel(await openMap(name, { change: above(gdansk) }));
     await tapTown();
     const pages = await readPages();
-    for (const layer of ['Towns by population', 'Towns']) {
-      expect(pages).toContainEqual(expect.stringMatching(`^${layer} Name Gdańsk Country Poland Population \\d+`));
+    for (const layer of ['Towns by population', 'Towns and villages']) {
+      expect(pages).toContainEqual(
+        expect.stringMatching(`^${layer} Name Gdańsk Country Poland Population \\d+`),
+      );
     }
   });
 }
 
-test.concurrent('the back button steps down, one thing for each press, and a tap on the sea hides the panel', async ({ openMap }) => {
+test.concurrent('the back button steps down, one thing for each press, and a tap on the sea hides the panel', async ({
+  openMap,
+  expect,
+}) => {
   const user = await openMap('World map', { change: above(gdansk) });
   const { page } = user;
-  const { panel, tapTown, pressBack, isOpen } = withPanel(user);
+  const { panel, tapTown, pressBack } = withPanel(user);
   const height = async () => (await panel.boundingBox())?.height;
   const warning = page.getByText('Press back button again');
 
@@ -83,22 +90,28 @@ test.concurrent('the back button steps down, one thing for each press, and a tap
 
   await tapTown();
   await page.touchscreen.tap(330, 120);
-  await expect.poll(isOpen).toBe(false);
+  await panel.waitFor({ state: 'hidden' });
   await pressBack();
   await warning.waitFor();
 });
 
-test.concurrent('a silent service holds up the others for a moment only, and its request ends', async ({ openMap }) => {
+test.concurrent('a silent service holds up the others for a moment only, and its request ends', async ({
+  openMap,
+  expect,
+}) => {
   const user = await openMap('World map', { change: above(gdansk) });
   const { tapTown, readPages } = withPanel(user);
   const unanswered: Route[] = [];
   await user.page.route(isFeatureInfo, (route) => void unanswered.push(route));
   await tapTown();
-  expect(await readPages()).toEqual([expect.stringMatching('^Towns Name Gdańsk')]);
+  expect(await readPages()).toEqual([expect.stringMatching('^Towns and villages Name Gdańsk')]);
   await expect.poll(() => unanswered[0]?.request().failure()).toBeTruthy();
 });
 
-test.concurrent('long texts wrap, markup stays text, and a finger scrolls and turns the pages', async ({ openMap }) => {
+test.concurrent('long texts wrap, markup stays text, and a finger scrolls and turns the pages', async ({
+  openMap,
+  expect,
+}) => {
   const user = await openMap('World map', {
     change(document) {
       above(gdansk)(document);
@@ -122,7 +135,10 @@ test.concurrent('long texts wrap, markup stays text, and a finger scrolls and tu
     await list.hover();
     for (const share of [0, 0.25, 0.5, 0.75, 1]) {
       const touchPoints = [{ x: 260 + right * share, y: 640 + down * share }];
-      await finger.send('Input.dispatchTouchEvent', { type: share ? 'touchMove' : 'touchStart', touchPoints });
+      await finger.send('Input.dispatchTouchEvent', {
+        type: share ? 'touchMove' : 'touchStart',
+        touchPoints,
+      });
     }
     await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   }
