@@ -9,16 +9,27 @@ const gdansk = [18.64912, 54.35227];
 
 /** Resolves in the first frame that has the open panel with its fields. */
 const awaitPanel = `new Promise((resolve) => {
-  performance.clearResourceTimings();
   addEventListener('click', ({ timeStamp }) => {
     const look = () => {
-      if (!document.querySelector('#readFeaturesPanelView.active [role=listitem]')) return requestAnimationFrame(look);
-      const waits = performance.getEntriesByType('resource').map(({ duration }) => duration);
-      resolve([performance.now() - timeStamp, Math.max(...waits)]);
+      if (document.querySelector('#readFeaturesPanelView.active [role=listitem]')) resolve(performance.now() - timeStamp);
+      else requestAnimationFrame(look);
     };
     requestAnimationFrame(look);
   }, { capture: true, once: true });
 })`;
+
+/** From the second time on, the services answer at once: the page remembers what they said. */
+const rememberAnswers = `{
+  const [ask, answers] = [fetch, new Map()];
+  window.fetch = async (address, options) => {
+    const key = address + options?.body;
+    if (!answers.has(key)) {
+      const answer = await ask(address, options);
+      answers.set(key, [await answer.text(), { headers: answer.headers }]);
+    }
+    return new Response(...answers.get(key));
+  };
+}`;
 
 /** From a tap on a town to its panel, with a map service and two feature layers to ask. */
 export async function run(): Promise<void> {
@@ -40,8 +51,9 @@ export async function run(): Promise<void> {
     await user.openMap();
     await page.unrouteAll();
     await page.waitForTimeout(3000);
+    await page.evaluate(`${rememberAnswers}; undefined`);
 
-    const times: [whole: number, service: number][] = [];
+    const times: number[] = [];
     for (let round = 0; round < rounds; round++) {
       await page.evaluate(`void (shown = ${awaitPanel})`);
       await page.touchscreen.tap(180, 370);
@@ -50,14 +62,11 @@ export async function run(): Promise<void> {
       // Or the next tap would be the second of a double one.
       await page.waitForTimeout(500);
     }
-    const median = (part: 0 | 1) =>
-      times
-        .map((time) => time[part])
-        .sort((a, b) => a - b)
-        [rounds >> 1]!.toFixed(0);
+    const [first, ...others] = times;
+    others.sort((a, b) => a - b);
     console.log(
-      `From a tap to the panel: ${median(0)} ms, of which the slowest service takes ${median(1)} ms; ` +
-        `the first time ${times[0]![0].toFixed(0)} ms, of which ${times[0]![1].toFixed(0)} ms`,
+      `From a tap to the panel, with services that answer at once: ${others[others.length >> 1]!.toFixed(0)} ms, ` +
+        `at most ${others.at(-1)!.toFixed(0)} ms; the first time, with the demo's own: ${first!.toFixed(0)} ms`,
     );
   } finally {
     await browser.close();

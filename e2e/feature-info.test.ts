@@ -18,6 +18,10 @@ const above = (coords: number[]) => (document: ConfigurationDocument) => {
 
 const isFeatureInfo = (url: URL) => /request=GetFeatureInfo/i.test(url.search);
 
+const isMiddleDrawn = `[...document.querySelectorAll('#map canvas')].some(
+  (canvas) => canvas.width && canvas.getContext('2d').getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3],
+)`;
+
 function withPanel(user: User) {
   const { page } = user;
   const panel = page.getByRole('region', { name: 'Feature Attributes' });
@@ -29,7 +33,7 @@ function withPanel(user: User) {
     /** Once the layers are on the map: a tap before that finds nothing. */
     async tapTown() {
       await page.locator('.leaflet-tile-loaded[src*=population]').first().waitFor();
-      await page.locator('#map canvas').first().waitFor();
+      await page.waitForFunction(isMiddleDrawn);
       await page.touchscreen.tap(...middle);
       await panel.waitFor();
     },

@@ -3,6 +3,8 @@ import { FeatureChunk, FeatureReference } from '../data';
 import { featureOf, pointAt } from '../data/fixture';
 import { Feature } from '../geo';
 import { createDeferred, nextTask } from '../kernel/promises';
+import { ko } from '../view/kit';
+import type { FeaturesPanelViewModel } from './features-panel-view-model';
 import { monikerOfLayer, openPanel } from './fixture';
 
 type Opened = Awaited<ReturnType<typeof openPanel>>;
@@ -152,6 +154,26 @@ describe('the pages', () => {
     }
     expect([values(), counter()]).toEqual([[], '3 / 3']);
   });
+});
+
+it('keeps what is written into a field as an edit, until it is cleared, and accepts only valid fields', async () => {
+  const { controller, found, element, press, values } = await openPanel();
+  const viewModel: FeaturesPanelViewModel = ko.dataFor(element);
+  const commit = vi.fn();
+  controller.on('commit', commit);
+  viewModel.showAcceptClearButtons();
+  await controller.showPanel([await found('A', '1')]);
+  const writeAndPress = async (value: string, label: string) => {
+    await nextTask();
+    viewModel.validatedAttributes().name!.extend({ featureSetIn: true })(value);
+    await nextTask();
+    press(label);
+    await nextTask();
+    return [values()[0], await controller.hasPendingChanges(), commit.mock.calls.length];
+  };
+  expect(await writeAndPress('no pairs', 'Accept')).toEqual(['no pairs', true, 0]);
+  expect(await writeAndPress('[1,2]', 'Clear')).toEqual(['A1', false, 0]);
+  expect(await writeAndPress('[1,2]', 'Accept')).toEqual(['[1,2]', true, 1]);
 });
 
 describe('the controller', () => {
