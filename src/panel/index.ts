@@ -86,8 +86,6 @@ export async function createFeaturePanel({
     ...panelModes,
     featureAttributesController,
     closeStream,
-    /** The pixels at the bottom of the map that the panel covers when it opens, for whoever frames a feature. */
-    getCoveredHeight: (): number => window.innerHeight / 2,
     /** Answers at once: a listener of the back button learns what the panel was when the press arrived. */
     getLayout(): PanelLayout {
       if (!viewModel.isVisible()) return 'hidden';
