@@ -20,7 +20,6 @@ export default defineConfig({
       'knockout',
       'leaflet',
       'proj4',
-      'proj4leaflet',
       'rxjs',
     ],
     exclude: ['@sqlite.org/sqlite-wasm'],

@@ -1,36 +1,16 @@
-import { rmSync } from 'node:fs';
-import { type Browser, chromium, type Page } from 'playwright';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { configurations } from '../demo/configurations';
 import { describeFeatureService } from '../demo/configurations/feature-layers';
 import { systems } from '../demo/map/planes';
-import { type Demo, startDemo } from '../demo/server';
 import type { WfsVersion } from '../demo/wfs/formats';
 import type { Box, CoordsGeometry } from '../src/geo';
 import type { FilterAsset } from '../src/model/filter-tree';
 import { bboxFilterOf } from '../src/services/filters/filter-geometries';
-import { chromiumPath } from '../tools/chromium';
-import { buildMapPage } from './harness';
-import type {} from './map-page';
+import { serveBareMap } from './bare-map';
 
-let pageFolder: string;
-let demo: Demo;
-let browser: Browser;
-let page: Page;
-
-beforeAll(async () => {
-  pageFolder = await buildMapPage(new URL('map-page.ts', import.meta.url));
-  demo = await startDemo({ port: 0, pageFolder });
-  browser = await chromium.launch({ executablePath: chromiumPath() });
-  page = await browser.newPage();
-  await page.goto(demo.address);
-});
-afterAll(async () => {
-  await browser.close();
-  await demo.close();
-  rmSync(pageFolder, { recursive: true });
-});
-beforeEach(() => demo.controls.reset());
+const { demo, browser } = await serveBareMap();
+const page = await browser.newPage();
+await page.goto(demo.address);
 
 const gml = 'text/xml; subtype=gml/3.1.1';
 

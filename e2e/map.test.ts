@@ -1,32 +1,14 @@
-import { rmSync } from 'node:fs';
-import { type Browser, chromium, type Page } from 'playwright';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { type Demo, startDemo } from '../demo/server';
+import type { Page } from 'playwright';
+import { beforeEach, describe, expect, it } from 'vitest';
 import { sampleConfiguration } from '../src/model/sample';
-import { chromiumPath } from '../tools/chromium';
-import { buildMapPage } from './harness';
-import type {} from './map-page';
+import { serveBareMap } from './bare-map';
 
-let pageFolder: string;
-let demo: Demo;
-let browser: Browser;
+const { demo, browser } = await serveBareMap();
 let page: Page;
 /** What the page was answered since the map was opened. */
 let answers: { readonly address: URL; readonly type: string | undefined }[] = [];
 
-beforeAll(async () => {
-  pageFolder = await buildMapPage(new URL('map-page.ts', import.meta.url));
-  demo = await startDemo({ port: 0, pageFolder });
-  browser = await chromium.launch({ executablePath: chromiumPath() });
-}, 60_000);
-afterAll(async () => {
-  await browser.close();
-  await demo.close();
-  rmSync(pageFolder, { recursive: true });
-});
-
 beforeEach(async () => {
-  demo.controls.reset();
   page = await browser.newPage({ viewport: { width: 360, height: 640 }, hasTouch: true });
   page.on('response', (response) => {
     answers.push({ address: new URL(response.url()), type: response.headers()['content-type'] });

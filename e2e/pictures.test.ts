@@ -1,39 +1,22 @@
-import { rmSync } from 'node:fs';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
-import { type Browser, chromium, type Page } from 'playwright';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { Page } from 'playwright';
+import { beforeEach, describe, expect, it } from 'vitest';
 import { createMap } from '../demo/configurations/document';
 import { readPlaces } from '../demo/map/places';
-import { type Demo, startDemo } from '../demo/server';
+import { startDemo } from '../demo/server';
 import type { LatLng } from '../src/geo';
 import { projectedCrsAssets } from '../src/geo/crs-fixture';
 import type { ScreenPoint } from '../src/map';
 import { getHeight } from '../src/map/zoom-levels';
-import { chromiumPath } from '../tools/chromium';
-import { buildMapPage } from './harness';
-import type {} from './map-page';
+import { serveBareMap } from './bare-map';
 
 /** Where pictures lie, and what becomes of those that fail. */
 
 const size = { x: 360, y: 640 };
 const patiently = { timeout: 20_000 };
-let pageFolder: string;
-let demo: Demo;
-let browser: Browser;
+const { demo, browser, pageFolder } = await serveBareMap();
 let page: Page;
-
-beforeAll(async () => {
-  pageFolder = await buildMapPage(new URL('map-page.ts', import.meta.url));
-  demo = await startDemo({ port: 0, pageFolder });
-  browser = await chromium.launch({ executablePath: chromiumPath() });
-}, 60_000);
-afterAll(async () => {
-  await browser.close();
-  await demo.close();
-  rmSync(pageFolder, { recursive: true });
-});
 beforeEach(async () => {
-  demo.controls.reset();
   page = await browser.newPage({ viewport: { width: size.x, height: size.y } });
   const errors: Error[] = [];
   page.on('pageerror', (error) => errors.push(error));

@@ -131,7 +131,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     this.convertView(await this.getDisplayCrs());
 
   readonly getBoundingBoxGeometry = async (): Promise<BoundingBox> =>
-    new BoundingBox(await this.getEastNorthCrs(), await this.getView());
+    new BoundingBox(await this.getEastNorthCrs(), await this.convertView(await this.getEastNorthCrs()));
 
   readonly getBoundingBoxPolygon = async (): Promise<Polygon> => {
     const crs = await this.getDisplayCRSEnu();

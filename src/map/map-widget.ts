@@ -53,6 +53,7 @@ export interface MapWidget<L> extends Listenable<MapWidgetEvents> {
   getScale(): number;
   getSize(): ScreenPoint;
   getCenter(): LatLng;
+  /** The lower left and the upper right corner, which give the exact view. In a turned grid, east may be the lesser. */
   getBounds(): Wgs84Box;
   toLatLng(point: ScreenPoint): LatLng;
   toScreenPoint(position: LatLng): ScreenPoint;

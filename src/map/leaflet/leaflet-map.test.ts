@@ -107,6 +107,15 @@ it.each(['EPSG:2180', 'EPSG:32633', 'EPSG:3035'])(
   },
 );
 
+it('tells the corners of its view also where north is far from up', async () => {
+  const { widget } = await createMap('EPSG:3035');
+  await widget.moveCamera({ ...warsaw, center: { latitude: 69, longitude: -30 } });
+  const { south, west, north, east } = widget.getBounds();
+  expect(widget.toScreenPoint({ latitude: south, longitude: west })).toMatchObject({ x: 0, y: 640 });
+  expect(widget.toScreenPoint({ latitude: north, longitude: east })).toMatchObject({ x: 360, y: 0 });
+  expect(east).toBeLessThan(west);
+});
+
 describe('a move', () => {
   it('by hand is told once, at its end; those of the camera are not', async () => {
     const { widget } = await createMap();

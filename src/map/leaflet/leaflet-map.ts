@@ -137,13 +137,13 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
   readonly getCenter = (): LatLng => fromWidgetLatLng(this.map.getCenter());
 
   readonly getBounds = (): Wgs84Box => {
-    const bounds = this.map.getBounds();
-    return {
-      south: bounds.getSouth(),
-      west: bounds.getWest(),
-      north: bounds.getNorth(),
-      east: bounds.getEast(),
-    };
+    // The widget's own bounds sort the degrees, and so mix the corners up where north is far from up.
+    const pixels = this.map.getPixelBounds();
+    const [lower, upper] = [
+      this.map.unproject(pixels.getBottomLeft()),
+      this.map.unproject(pixels.getTopRight()),
+    ];
+    return { south: lower.lat, west: lower.lng, north: upper.lat, east: upper.lng };
   };
 
   readonly getEnclosingBounds = (): Wgs84Box | undefined => encloseView(this.map, this.crs);

@@ -1,5 +1,5 @@
-import { parseXml, throwIfException } from '../../../geo/formats';
 import { createHttpClient, type HttpResponse, timeoutAfter } from '../../../kernel/http';
+import { throwIfExceptionReport } from '../../../kernel/xml';
 import type { LayerFailure } from '../../map-widget';
 
 export interface PictureFault extends LayerFailure {
@@ -25,9 +25,8 @@ export async function findFault(address: string, signal: AbortSignal): Promise<P
 
 async function readFault({ status, entity }: HttpResponse): Promise<PictureFault> {
   const text = entity instanceof Blob ? await entity.text() : (entity as string);
-  const root = parseXml(text);
   try {
-    if (root?.localName.endsWith('ExceptionReport')) throwIfException(root);
+    throwIfExceptionReport(text);
   } catch (error) {
     return text.includes('TileOutOfRange') ? { error, isHole: true } : { error, isRefusal: true };
   }
