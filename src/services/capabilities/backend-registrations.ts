@@ -88,14 +88,14 @@ export function createBackendRegistrations(
       serviceMetadata: { ...answer.serviceMetadata, operationsMetadata: Object.fromEntries(operations) },
     };
   };
-  // A service without an id is known by its description.
-  const sendOnce = new Memoizator().lift((_serviceId: string | undefined, description: PlainObject) =>
-    send(description),
+  const sendInTurn = new PromiseLocker(`registrations: ${kind}`).liftToLocked(
+    (_serviceId: string | undefined, description: PlainObject) => send(description),
+    (serviceId, _description) => `the service ${serviceId}`,
   );
-  const register = new PromiseLocker(`registrations: ${kind}`).liftToLocked(
-    async (serviceModel: ServiceModel) =>
-      sendOnce(serviceModel.getId(), await describe(serviceModel as never)),
-  );
+  // A service without an id is known by its description. One that is registered waits for no other.
+  const sendOnce = new Memoizator().lift(sendInTurn);
+  const register = async (serviceModel: ServiceModel): Promise<Registration> =>
+    sendOnce(serviceModel.getId(), await describe(serviceModel as never));
 
   return {
     register,
