@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify';
+import { escapeXml } from '../kernel/xml';
 
 const cleaner = DOMPurify(window);
 
@@ -16,16 +17,8 @@ cleaner.addHook('afterSanitizeAttributes', (element) => {
  */
 export const cleanMarkup = (markup: string): string => cleaner.sanitize(markup, { FORBID_TAGS: ['style'] });
 
-const entities: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
 /** Makes a text safe as content and as a quoted attribute of markup. */
-export const escapeMarkup = (text: string): string => text.replace(/[&<>"']/g, (sign) => entities[sign]!);
+export const escapeMarkup = escapeXml;
 
 /** For the app's own templates, which need no cleaning. Their scripts stay inert, in the page too. */
 export function parseTemplate(template: string): DocumentFragment {
