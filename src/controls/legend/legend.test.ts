@@ -201,3 +201,12 @@ it('the options set the opacity, tell what went wrong, and close when their laye
   await expect.poll(() => onGone).toHaveBeenCalledOnce();
   expect(row('B').checkVisibility()).toBe(true);
 });
+
+it('opens the options of all layers over one dataset, those of the tapped one first', async () => {
+  const { legend } = await open(['A', 'B']);
+  const twin = { id: 'Twin', name: 'Twin', dataset: { id: 'A', sources: [] } };
+  await legend.insertLegendEntry(await modelManager.getModel('legendEntry', twin));
+  await expect.poll(names).toEqual(['Twin', 'B', 'A']);
+  row('A').querySelector('button')!.click();
+  expect(all('.layer-options .layer-name').map(({ textContent }) => textContent)).toEqual(['A', 'Twin']);
+});

@@ -100,6 +100,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
   private itemsById = new Map<unknown, LegendItemDefault[]>();
   private element: Element | undefined;
   private opener: Element | null = null;
+  private tapped: LegendItem | undefined;
   private nextFrame: number | undefined;
 
   constructor(private readonly inputs: LegendPanelInputs) {
@@ -116,8 +117,11 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
 
   protected readonly shownItems = ko.pureComputed(() => this.legendItems().slice(0, this.rowLimit()));
 
+  /** Layers over one dataset open together, the one that was tapped first. */
   protected readonly expandedItems = ko.pureComputed(() =>
-    this.legendItems().filter((item) => isLayerItem(item) && item.datasetId === this.expandedObservable()),
+    this.legendItems()
+      .filter((item) => isLayerItem(item) && item.datasetId === this.expandedObservable())
+      .sort((item, other) => Number(other === this.tapped) - Number(item === this.tapped)),
   );
 
   protected readonly templateOf = ({ legendType }: LegendItem): string => `legend-item-${legendType}`;
@@ -152,6 +156,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
       return;
     }
     this.opener = document.activeElement;
+    this.tapped = item;
     this.expandedObservable(item.datasetId);
     this.focus();
     this.announce('onLegendEntryShow', undefined);
