@@ -17,5 +17,6 @@ test.concurrent('a document under its owner’s address, with settings of its ow
       }),
   });
   await page.locator('#map img').first().waitFor();
-  expect(complaints).toEqual([]);
+  // The format does not list that setting. Of the correct rest the console has nothing to say.
+  expect(complaints).toEqual([expect.stringContaining('[defaultStyle is no known member]')]);
 });
