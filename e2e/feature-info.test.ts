@@ -7,14 +7,16 @@ const gdansk = [18.64912, 54.35227];
 const middle = [180, 370] as const;
 
 /** Opens close above a place, with the map service's towns switched on. */
-const above = (coords: number[]) => (document: ConfigurationDocument) => {
-  Object.assign(document.cameraPositions[0]!, { height: 60_000 });
-  Object.assign(document.cameraPositions[0]!.geoPosition!, { coords });
-  const towns = document.legends[0]!.entries.find(
-    (entry) => typeof entry === 'object' && entry.id === 'towns',
-  );
-  Object.assign(towns!, { visible: true });
-};
+const above =
+  (coords: number[], height = 60_000) =>
+  (document: ConfigurationDocument) => {
+    Object.assign(document.cameraPositions[0]!, { height });
+    Object.assign(document.cameraPositions[0]!.geoPosition!, { coords });
+    const towns = document.legends[0]!.entries.find(
+      (entry) => typeof entry === 'object' && entry.id === 'towns',
+    );
+    Object.assign(towns!, { visible: true });
+  };
 
 const isFeatureInfo = (url: URL) => /request=GetFeatureInfo/i.test(url.search);
 
@@ -155,4 +157,17 @@ test.concurrent('long texts wrap, markup stays text, and a finger scrolls and tu
   await stroke(0, -180);
   await expect.poll(() => list.evaluate((area) => area.scrollTop)).toBeGreaterThan(50);
   expect(await text()).toContain('a39');
+});
+
+test.concurrent('the map service is asked about the tapped place when the view reaches past the date line', async ({
+  openMap,
+  expect,
+}) => {
+  const user = await openMap('World map', { change: above([178.44149, -18.14161], 3_000_000) });
+  const asked = user.page.waitForRequest((request) => isFeatureInfo(new URL(request.url())));
+  await withPanel(user).tapTown();
+  const query = new URL((await asked).url()).searchParams;
+  const [west = 0, , east = 0] = query.get('BBOX')!.split(',').map(Number);
+  const tapped = west + ((east - west) * Number(query.get('I'))) / Number(query.get('WIDTH'));
+  expect((tapped / 20_037_508) * 180).toBeCloseTo(178.4, 0);
 });

@@ -124,8 +124,8 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   readonly getCenter = async (): Promise<Point> =>
     this.toPoint(await this.whenShown(() => this.inputs.widget.getCenter()));
 
-  readonly getBoundingBox = async (): Promise<EastNorthBox> =>
-    this.convertView(await this.getDisplayCRSEnu());
+  readonly getBoundingBox = (): Promise<EastNorthBox> =>
+    this.whenShown(() => this.inputs.widget.getPlaneBounds());
 
   readonly getBoundingBoxInDisplayCrs = async (): Promise<Box> =>
     this.convertView(await this.getDisplayCrs());
@@ -135,7 +135,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
 
   readonly getBoundingBoxPolygon = async (): Promise<Polygon> => {
     const crs = await this.getDisplayCRSEnu();
-    const [west, south, east, north] = await this.convertView(crs);
+    const [west, south, east, north] = await this.getBoundingBox();
     return new Polygon(crs, [
       [
         [west, south],

@@ -76,6 +76,7 @@ export class PlainWidget extends AnnouncingSource<MapWidgetEvents> implements Ma
   getSize = () => ({ x: 200, y: 100 });
   getCenter = (): LatLng => this.targets.at(-1)!.center;
   getBounds = (): Wgs84Box => ({ west: 0, south: 45, east: 90, north: 60 });
+  getPlaneBounds = () => [0, 45, 90, 60] as const;
   toLatLng = ({ x, y }: { x: number; y: number }): LatLng => ({ latitude: 60 - y / 10, longitude: x / 10 });
   toScreenPoint = ({ latitude, longitude }: LatLng) => ({ x: longitude * 10, y: (60 - latitude) * 10 });
   addLayer = (layer: string, listener?: LayerLoadListener): void => {

@@ -1,6 +1,6 @@
 import type { CrsBase, LatLng, Wgs84Box } from '../geo';
 import type { Listenable } from '../kernel/contracts';
-import type { ScreenPoint } from './map-adapter';
+import type { EastNorthBox, ScreenPoint } from './map-adapter';
 
 /** Where the map shall look. */
 export interface CameraTarget {
@@ -55,6 +55,8 @@ export interface MapWidget<L> extends Listenable<MapWidgetEvents> {
   getCenter(): LatLng;
   /** The lower left and the upper right corner, which give the exact view. In a turned grid, east may be the lesser. */
   getBounds(): Wgs84Box;
+  /** In the units of the map's own plane. Exact also where the view reaches past the date line. */
+  getPlaneBounds(): EastNorthBox;
   toLatLng(point: ScreenPoint): LatLng;
   toScreenPoint(position: LatLng): ScreenPoint;
 

@@ -4,7 +4,7 @@ import { AnnouncingSource } from '../../kernel/events';
 import type { Lifetime } from '../../kernel/lifetime';
 import { logFailure } from '../../kernel/logging';
 import { ElementResizeWatcher } from '../element-resize-watcher';
-import type { ScreenPoint } from '../map-adapter';
+import type { EastNorthBox, ScreenPoint } from '../map-adapter';
 import type {
   CameraTarget,
   LayerLoadListener,
@@ -19,7 +19,7 @@ import { handlersOf } from './layer-status';
 import { retryEvent } from './layers/picture-loader';
 import { fromWidgetLatLng, toWidgetBounds, toWidgetLatLng } from './positions';
 import { ShapeCanvas } from './shape-canvas';
-import { createWidgetCrs, crsOf, planeToPixels, type WidgetCrs } from './widget-crs';
+import { createWidgetCrs, crsOf, pixelsToPlane, planeToPixels, type WidgetCrs } from './widget-crs';
 
 export interface LeafletMapInputs {
   readonly container: HTMLElement;
@@ -144,6 +144,11 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
       this.map.unproject(pixels.getTopRight()),
     ];
     return { south: lower.lat, west: lower.lng, north: upper.lat, east: upper.lng };
+  };
+
+  readonly getPlaneBounds = (): EastNorthBox => {
+    const { min, max } = pixelsToPlane(crsOf(this.map), this.map.getPixelBounds(), this.map.getZoom());
+    return [min!.x, min!.y, max!.x, max!.y];
   };
 
   readonly getEnclosingBounds = (): Wgs84Box | undefined => encloseView(this.map, this.crs);
