@@ -49,6 +49,16 @@ export class CoordinatesTransformer {
       ? coordinates
       : this.transformerFor(source, target).batchTransformSync(coordinates);
 
+  /** The same at once; between systems of the map only. */
+  readonly transformGeometrySync = <D extends GeoData>(data: D, target: CrsBase): D => {
+    if (data.getCRS().equalsTo(target)) return data;
+    const extractor = extractorFor(data);
+    return extractor.packCoords(
+      target,
+      this.transformSync(data.getCRS(), target, extractor.extractCoords()),
+    ) as D;
+  };
+
   readonly hasFormatSupport = (format: string): boolean => Object.hasOwn(coordinateExtractors, format);
 
   private transformerFor(source: CrsBase, target: CrsBase): CoordsTransformer {

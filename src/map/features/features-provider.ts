@@ -35,23 +35,14 @@ export class Map2DFeaturesProvider {
   ): Promise<Feature[]> => {
     checkThat(typeof featureClassId === 'string', 'Invalid featureClassId provided');
     checkThat(isAbsent(predicate) || isFunction(predicate), 'Invalid predicate provided');
-    const layers = this.layerManager.getLayers();
-    if (layers.length === 0) return [];
-    // Several layers may show parts of one source.
-    const own = layers.filter(({ moniker }) => moniker === featureClassId);
-    checkThat(own.length > 0, 'featureClassId must be an existing feature class identifier');
-    const byId = new Map(own.flatMap((layer) => layer.getFeatures()).map((each) => [each.getId(), each]));
-    return [...byId.values()].filter((feature) => isAbsent(predicate) || predicate(feature));
+    return this.getFeatures(featureClassId).filter((feature) => isAbsent(predicate) || predicate(feature));
   };
 
   readonly filterFeaturesByReferences = async (
     featureReferences: readonly FeatureReference[],
   ): Promise<Feature[]> => {
     checkIfIsArrayOf('featureReferences', featureReferences, checkReference);
-    const groups = [...groupByMoniker(featureReferences)].map(([moniker, ids]) =>
-      this.filterFeaturesByPredicate(moniker, (feature) => ids.has(feature.getId()!)),
-    );
-    return (await Promise.all(groups)).flat();
+    return [...groupByMoniker(featureReferences)].flatMap(([moniker, ids]) => this.getFeatures(moniker, ids));
   };
 
   readonly filterFeaturesAndMetadataByPredicate = async (
@@ -70,6 +61,18 @@ export class Map2DFeaturesProvider {
     checkThat(feature !== undefined, `feature ${featureReference.getId()} does not exist on the map`);
     return feature;
   };
+
+  private getFeatures(featureClassId: string, featureIds?: ReadonlySet<string>): Feature[] {
+    const layers = this.layerManager.getLayers();
+    if (layers.length === 0) return [];
+    // Several layers may show parts of one source.
+    const own = layers.filter(({ moniker }) => moniker === featureClassId);
+    checkThat(own.length > 0, 'featureClassId must be an existing feature class identifier');
+    const byId = new Map(
+      own.flatMap((layer) => layer.getFeatures(featureIds)).map((each) => [each.getId(), each]),
+    );
+    return [...byId.values()];
+  }
 }
 
 export type FeaturesProvider = Pick<Map2DFeaturesProvider, keyof Map2DFeaturesProvider>;

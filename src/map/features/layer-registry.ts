@@ -12,8 +12,8 @@ export interface RegisteredLayer {
   readonly moniker: string;
   /** Higher ones cover lower ones, and all cover those without. */
   readonly priority: number | undefined;
-  /** Those that are drawn, in EPSG:4326 with the latitude first. */
-  getFeatures(): Feature[];
+  /** Those that are drawn, or some of them, in EPSG:4326 with the latitude first. */
+  getFeatures(featureIds?: ReadonlySet<string>): Feature[];
   /** Styles those of the features anew that the layer holds. */
   refreshFeatures(featureIds: readonly string[]): Promise<void>;
   bringToFront(): void;

@@ -35,8 +35,11 @@ export type StyleComposer = (feature: Feature) => StaticStyle;
 function keptByStyle<T extends object>(make: (style: StaticStyle) => T): (style: StaticStyle) => T {
   const kept = new WeakMap<StaticStyle, T>();
   return (style) => {
-    if (!kept.has(style)) kept.set(style, make(style));
-    return kept.get(style)!;
+    const known = kept.get(style);
+    if (known !== undefined) return known;
+    const made = make(style);
+    kept.set(style, made);
+    return made;
   };
 }
 

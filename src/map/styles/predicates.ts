@@ -37,6 +37,18 @@ function toNumber(value: unknown): number {
   return typeof value === 'string' && decimal.test(value) ? Number(value) : Number.NaN;
 }
 
+/** Reads a value only when it differs from the last: that of a literal never does. */
+function asNumber(operand: Evaluator): (feature: Feature) => number {
+  let lastValue: unknown;
+  let number = Number.NaN;
+  return (feature) => {
+    const value = operand(feature);
+    if (value !== lastValue) number = toNumber(value);
+    lastValue = value;
+    return number;
+  };
+}
+
 const numeric =
   (name: string, count: 2 | 3, compare: (a: number, b: number, c: number) => boolean) =>
   (operands: Operands): Evaluator => {
@@ -44,10 +56,11 @@ const numeric =
       operands.length === count,
       `valueEvaluators must contain ${count === 2 ? 'two' : 'three'} elements`,
     );
+    const [first, second, third] = operands.map(asNumber);
     let hasWarned = false;
     return (feature) => {
-      const values = operands.map((operand) => toNumber(operand(feature)));
-      if (values.every(Number.isFinite)) return compare(values[0]!, values[1]!, values[2]!);
+      const [a, b, c] = [first!(feature), second!(feature), third?.(feature) ?? 0];
+      if (Number.isFinite(a) && Number.isFinite(b) && Number.isFinite(c)) return compare(a, b, c);
       // Once for a rule: a layer may hold thousands of features that lack the value.
       if (!hasWarned) logger.warn(`TypeError: Operator \`${name}\` requires numeric operands`);
       hasWarned = true;

@@ -1,5 +1,12 @@
 import L from 'leaflet';
-import { type CoordinatesTransformer, type CrsBase, type Feature, Point } from '../../../geo';
+import {
+  type CoordinatesTransformer,
+  type CrsBase,
+  converterBetween,
+  type Feature,
+  MapSpaceCRS,
+  Point,
+} from '../../../geo';
 import { checkThat } from '../../../kernel/checks';
 import { errorText } from '../../../kernel/errors';
 import type { Lifetime } from '../../../kernel/lifetime';
@@ -13,13 +20,21 @@ import type { LayerStyles } from '../../styles/composers';
 import type { FeaturePreprocessor } from './instant-popups';
 import { createLabel, type Label } from './labels';
 import type { Look, Map2DStyleHelper } from './looks';
-import { areAlike, copyShape, createShapes, IconMarker, isPointShape, type Shape } from './shapes';
+import {
+  areAlike,
+  copyShape,
+  createShapes,
+  IconMarker,
+  isPointShape,
+  type PlaceConverter,
+  type Shape,
+} from './shapes';
 
 /** What all vector layers of a map share. */
 export interface FeatureLayerContext {
   /** EPSG:4326 with the latitude first, as the widget takes positions. */
   readonly crs: CrsBase;
-  readonly coordinatesTransformer: Pick<CoordinatesTransformer, 'transformGeometry'>;
+  readonly coordinatesTransformer: Pick<CoordinatesTransformer, 'transformGeometrySync'>;
   readonly layerManager: Map2DWfsLayerManager<Map2DFeatureLayer>;
   readonly styleHelper: Map2DStyleHelper;
   readonly featurePreprocessors: readonly FeaturePreprocessor[];
@@ -31,6 +46,7 @@ export interface FeatureLayerContext {
 
 /** A feature with what shows it. One that cannot be drawn has no shapes, until an edit or a read mends it. */
 interface Member {
+  /** In the CRS in which it came. Few features are ever asked for, and only those are converted as a whole. */
   readonly feature: Feature;
   readonly shapes: readonly Shape[];
   readonly look?: Look;
@@ -56,6 +72,9 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   protected map: L.Map | undefined;
   private readonly members = new Map<string, Member>();
   private readonly changes = new PromiseLocker('Map2DFeatureLayer');
+  private readonly converted = new WeakMap<Feature, Feature>();
+  /** Finding one costs more than using it. */
+  private readonly converters = new WeakMap<CrsBase, PlaceConverter>();
   private hasWarned = false;
 
   constructor(
@@ -107,8 +126,10 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     }
   }
 
-  getFeatures(): Feature[] {
-    return [...this.members.values()].filter(isDrawn).map(({ feature }) => feature);
+  getFeatures(featureIds?: ReadonlySet<string>): Feature[] {
+    return [...this.members]
+      .filter(([id, member]) => isDrawn(member) && (featureIds?.has(id) ?? true))
+      .map(([, { feature }]) => this.inOwnCrs(feature));
   }
 
   getLabels(): Label[] {
@@ -154,7 +175,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     if (feature === undefined || place === undefined) return;
     for (const gesture of gestures) {
       const event = {
-        feature,
+        feature: this.inOwnCrs(feature),
         metadata: new FeatureMetadata(this.moniker),
         position: new Point(crs, [place.lat, place.lng]),
       };
@@ -184,43 +205,58 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     return member !== undefined && isDrawn(member);
   }
 
+  private converterFor(source: CrsBase): PlaceConverter {
+    if (!this.converters.has(source)) {
+      const { crs } = this.context;
+      checkThat(
+        source instanceof MapSpaceCRS && crs instanceof MapSpaceCRS,
+        `${source.getCode()} is no CRS of maps`,
+      );
+      this.converters.set(source, converterBetween(source, crs));
+    }
+    return this.converters.get(source)!;
+  }
+
+  private inOwnCrs(feature: Feature): Feature {
+    const { coordinatesTransformer, crs } = this.context;
+    if (!this.converted.has(feature))
+      this.converted.set(feature, coordinatesTransformer.transformGeometrySync(feature, crs));
+    return this.converted.get(feature)!;
+  }
+
   private async change(features: readonly Feature[], goneIds: readonly string[] = []): Promise<void> {
     this.commit(await this.prepare(features), goneIds);
   }
 
   /** Makes shapes off the map, and gives the page its turn in between. Runs for every feature: it waits only where it must. */
   private async prepare(features: readonly Feature[]): Promise<Member[]> {
-    const { crs, coordinatesTransformer, layerManager, styleHelper, featurePreprocessors } = this.context;
+    const { layerManager, styleHelper, featurePreprocessors } = this.context;
     const members: Member[] = [];
-    let alikeCrs = crs;
     let turnStart = performance.now();
-    for (const [index, given] of features.entries()) {
+    for (const [index, feature] of features.entries()) {
       if (index % 64 === 63 && performance.now() - turnStart > longestTurn) {
         await nextTask();
         turnStart = performance.now();
       }
-      const id = given.getId();
+      const id = feature.getId();
       if (!id) {
-        this.leaveOut(given, 'InvalidArgument: feature id must be provided');
+        this.leaveOut(feature, 'InvalidArgument: feature id must be provided');
         continue;
       }
       try {
-        const feature =
-          given.getCRS() === alikeCrs ? given : await coordinatesTransformer.transformGeometry(given, crs);
-        if (feature === given) alikeCrs = given.getCRS();
         const style = this.styles[layerManager.getFeatureState(this.moniker, id)](feature);
         const translated = styleHelper.translate(style);
         const look = isPromise(translated) ? await translated : translated;
         const held = this.members.get(id);
         if (held?.feature === feature && held.look === look) continue;
-        const shapes = createShapes(feature, look);
+        const shapes = createShapes(feature, look, this.converterFor(feature.getCRS()));
         for (const preprocess of held !== undefined && isDrawn(held) ? [] : featurePreprocessors) {
           const work = preprocess(shapes[0]!, feature);
           if (isPromise(work)) await work;
         }
         members.push({ feature, look, shapes, label: createLabel(feature, look.label, shapes[0]!) });
       } catch (error) {
-        members.push(this.leaveOut(given, error));
+        members.push(this.leaveOut(feature, error));
       }
     }
     return members;

@@ -6,7 +6,7 @@ import type { Structure } from '../../../geo/coordinates';
 import { checkThat } from '../../../kernel/checks';
 import type { IconLook, Look } from './looks';
 
-/** The widget's shapes for one feature whose coordinates are degrees, latitude first. */
+/** The widget's shapes for one feature. */
 
 /** A point as a picture. A change of look touches only the picture, so that a finger that drags it keeps its hold. */
 export class IconMarker extends L.Marker {
@@ -62,8 +62,23 @@ function partsOf(geometry: Geometry): Part[] {
 
 const isDraggable = (feature: Feature): boolean => feature.getProperties().draggable === true;
 
-function createShape({ kind, coordinates }: Part, feature: Feature, { path, icon }: Look): Shape {
-  const positions = coordinates as never;
+/** To degrees with the latitude first. */
+export type PlaceConverter = (position: Position) => Position;
+
+function toLatLngs(coordinates: Structure, convert: PlaceConverter): unknown {
+  if (typeof coordinates[0] !== 'number')
+    return (coordinates as readonly Structure[]).map((part) => toLatLngs(part, convert));
+  const place = convert(coordinates as Position);
+  return new L.LatLng(place[0], place[1]);
+}
+
+function createShape(
+  { kind, coordinates }: Part,
+  feature: Feature,
+  { path, icon }: Look,
+  convert: PlaceConverter,
+): Shape {
+  const positions = toLatLngs(coordinates, convert) as never;
   if (kind === 'point' && icon)
     return new IconMarker(positions, isDraggable(feature)).setLook(icon, path.opacity);
   checkThat(!isDraggable(feature), 'map2dFeature is invalid. Only markers support dragging');
@@ -71,10 +86,10 @@ function createShape({ kind, coordinates }: Part, feature: Feature, { path, icon
   return kind === 'line' ? L.polyline<LineString>(positions, path) : new L.Polygon(positions, path);
 }
 
-export function createShapes(feature: Feature, look: Look): Shape[] {
+export function createShapes(feature: Feature, look: Look, convert: PlaceConverter): Shape[] {
   const parts = partsOf(feature.getGeometry());
   checkThat(parts.length > 0, 'feature must have a geometry');
-  return parts.map((part) => createShape(part, feature, look));
+  return parts.map((part) => createShape(part, feature, look, convert));
 }
 
 export const isPointShape = (shape: Shape): shape is IconMarker | L.CircleMarker =>
