@@ -16,6 +16,47 @@ const dot = (color: string, radius: number) => ({
   radius,
 });
 
+const label = (color: string, offsetX = 0) => ({
+  textStyle: { propertyName: 'name', style: { color, backgroundColor: '#ffffff', offsetX } },
+});
+
+const rule = <S>(
+  name: string,
+  operator: 'propertyIsGreaterThanOrEqualTo' | 'propertyIsEqualTo' | 'propertyIsNotEqualTo',
+  value: string,
+  style: S,
+) => ({
+  filter: {
+    operator,
+    operands: [
+      { operator: 'valueReference' as const, value: name },
+      { operator: 'literal' as const, value },
+    ],
+  },
+  style,
+});
+
+const atLeast = <S>(name: string, value: number, style: S) =>
+  rule(name, 'propertyIsGreaterThanOrEqualTo', `${value}`, style);
+
+/** A selected town keeps its label, and takes the colours of the default selection style. */
+const towns = (color: string, [few, many]: readonly [number, number]) => ({
+  primary: {
+    entries: [
+      atLeast('population', 0, { ...dot(color, 5), ...label(color, 4) }),
+      atLeast('population', few, { radius: 7, ...label(color, 6) }),
+      atLeast('population', many, { radius: 10, ...label(color, 9) }),
+    ],
+  },
+  selection: { radius: 11, ...label(color, 10) },
+});
+
+const country = (color: string) => ({
+  fill: { color, opacity: 0.25 },
+  stroke: { color: '#8a6a12', width: 1.5 },
+  ...label('#5c4400'),
+});
+
 /** How each feature type is shown, and from which heights. */
 const looks: Readonly<Record<string, Partial<Entry>>> = {
   countries: {
@@ -23,17 +64,36 @@ const looks: Readonly<Record<string, Partial<Entry>>> = {
     // Nearer than this, their outlines are too coarse for the base map.
     heightBounds: { lowerBound: 300_000 },
     style: {
-      vector: { fill: { color: '#f2c14e', opacity: 0.25 }, stroke: { color: '#8a6a12', width: 1.5 } },
+      vector: {
+        primary: {
+          entries: [
+            rule('name', 'propertyIsNotEqualTo', '', country('#f2c14e')),
+            rule('name', 'propertyIsEqualTo', 'Poland', { fill: { color: '#2a9d8f' } }),
+          ],
+        },
+      },
     },
   },
   borders: {
     heightBounds: { upperBound: 2_500_000 },
-    style: { vector: { stroke: { color: '#7b4b94', width: 3, opacity: 0.6 } } },
+    style: {
+      vector: {
+        primary: {
+          entries: [
+            atLeast('length', 0, { stroke: { color: '#7b4b94', width: 2, opacity: 0.6 } }),
+            atLeast('length', 400, { stroke: { width: 4 } }),
+          ],
+        },
+      },
+    },
   },
-  places: { heightBounds: { upperBound: townsBelow }, style: { vector: dot('#0b6e99', 7) } },
+  places: {
+    heightBounds: { upperBound: townsBelow },
+    style: { vector: towns('#0b6e99', [10_000, 100_000]) },
+  },
   capitals: {
     heightBounds: { lowerBound: townsBelow, upperBound: 10_000_000 },
-    style: { vector: dot('#b3261e', 6) },
+    style: { vector: towns('#b3261e', [1_000_000, 3_000_000]) },
   },
 };
 

@@ -42,10 +42,8 @@ export async function createMapAdapter(inputs: MapInputs) {
     mapConfiguration.getMinHeight(),
     mapConfiguration.getMaxHeight(),
   ]);
-  const { featureLayers, featuresProvider, claimPointer } = createFeatureLayers(inputs, () =>
-    widget.getEnclosingBounds(),
-  );
-  const widget: LeafletMap = new LeafletMap({
+  const { featureLayers, featuresProvider, claimPointer } = createFeatureLayers(inputs);
+  const widget = new LeafletMap({
     container,
     minHeight: minHeight!,
     maxHeight: maxHeight!,

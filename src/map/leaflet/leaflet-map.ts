@@ -14,7 +14,6 @@ import type {
 } from '../map-widget';
 import { getHeight, getResolution, getScale, getZoomLevel } from '../zoom-levels';
 import { BoundedMap } from './bounded-map';
-import { encloseView } from './features/view-box';
 import { handlersOf } from './layer-status';
 import { retryEvent } from './layers/picture-loader';
 import { fromWidgetLatLng, toWidgetBounds, toWidgetLatLng } from './positions';
@@ -60,7 +59,6 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
   private readonly layers = L.layerGroup();
   private readonly loadHandlers = new Map<L.Layer, L.LeafletEventHandlerFnMap>();
   private map!: L.Map;
-  private crs!: CrsBase;
   private mapLifetime: Lifetime | undefined;
   private target: CameraTarget | undefined;
   private isZooming = false;
@@ -94,7 +92,6 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
       tapHold: true,
     });
     this.map = map;
-    this.crs = crs;
     this.mapLifetime.add(() => {
       map.remove();
       // A zoom that is under way would go on without its map.
@@ -150,8 +147,6 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
     const { min, max } = pixelsToPlane(crsOf(this.map), this.map.getPixelBounds(), this.map.getZoom());
     return [min!.x, min!.y, max!.x, max!.y];
   };
-
-  readonly getEnclosingBounds = (): Wgs84Box | undefined => encloseView(this.map, this.crs);
 
   readonly toLatLng = ({ x, y }: ScreenPoint): LatLng =>
     fromWidgetLatLng(this.map.containerPointToLatLng([x, y]));

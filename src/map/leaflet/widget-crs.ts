@@ -1,5 +1,5 @@
 import L from 'leaflet';
-import { type CrsBase, converterBetween, encloseBox, MapSpaceCRS, wgs84 } from '../../geo';
+import { type CrsBase, converterBetween, encloseBox, MapSpaceCRS, type Wgs84Box, wgs84 } from '../../geo';
 import { getResolutionsForCRS } from '../zoom-levels';
 
 /**
@@ -8,6 +8,7 @@ import { getResolutionsForCRS } from '../zoom-levels';
  */
 export interface WidgetCrs extends L.CRS {
   readonly code: string;
+  readonly plane: MapSpaceCRS;
   /** From the plane to pixels. */
   readonly transformation: L.Transformation;
   /** Holds all of the ground for which the CRS is meant. */
@@ -38,7 +39,7 @@ export function createWidgetCrs(crs: CrsBase): WidgetCrs {
     isMercator || crs.getIsGeographic()
       ? L.bounds(base.project(L.latLng(-lastLatitude, -180)), base.project(L.latLng(lastLatitude, 180)))
       : undefined;
-  return { ...base, extent, world } as WidgetCrs;
+  return { ...base, plane, extent, world } as WidgetCrs;
 }
 
 export const crsOf = (map: L.Map): WidgetCrs => map.options.crs as WidgetCrs;
@@ -52,6 +53,24 @@ export const pixelsToPlane = (crs: WidgetCrs, pixels: L.Bounds, zoom: number): L
 
 export const planeToPixels = (crs: WidgetCrs, box: L.Bounds, zoom: number): L.Bounds =>
   L.bounds([box.min!, box.max!].map((point) => planeToPixel(crs, point, zoom)));
+
+/**
+ * Degrees that hold all that a map shows; nothing when that is no place on earth. The widget's own bounds know two
+ * corners, between which the edges of a projected map bend outwards.
+ */
+export function encloseView(map: L.Map): Wgs84Box | undefined {
+  const crs = crsOf(map);
+  const { min, max } = pixelsToPlane(crs, map.getPixelBounds(), map.getZoom());
+  const box = encloseBox([min!.x, min!.y, max!.x, max!.y], crs.plane, wgs84('enu'));
+  if (box === undefined) return undefined;
+  const [west, south, east, north] = box;
+  return {
+    west: Math.max(west, -180),
+    south: Math.max(south, -90),
+    east: Math.min(east, 180),
+    north: Math.min(north, 90),
+  };
+}
 
 function createPlaneCrs(plane: MapSpaceCRS, extent: L.Bounds): L.CRS {
   const scale = 1 / (L.CRS.Earth.scale(0) * getResolutionsForCRS(plane)[0]!);

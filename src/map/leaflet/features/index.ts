@@ -53,7 +53,7 @@ const pointerGestures: Readonly<Record<string, readonly MapGesture[]>> = {
 };
 
 /** The vector layers of one map: of the legend and temporary ones. */
-export function createFeatureLayers(inputs: FeatureLayerInputs, getView: FeaturesReader['getView']) {
+export function createFeatureLayers(inputs: FeatureLayerInputs) {
   const { models, services, data, gestures, network, lifetime } = inputs;
   const { extendedFeaturePreprocessors = [], extendedPopupContentResolverFactoryPatterns = [] } = inputs;
   const layerManager = new Map2DWfsLayerManager<Map2DFeatureLayer>(data, lifetime);
@@ -80,9 +80,8 @@ export function createFeatureLayers(inputs: FeatureLayerInputs, getView: Feature
         crs.getAxes() === 'neu' ? [south, west, north, east] : [west, south, east, north],
         crs.getCode(),
       );
-    const getFeatures = (box: Wgs84Box) =>
+    return (box) =>
       defer(() => recordsets.create(filterFor(box))).pipe(switchMap((recordset) => recordset.getRecords()));
-    return { getView, getFeatures };
   }
 
   async function readStyles(entry: LegendEntryModelBase) {

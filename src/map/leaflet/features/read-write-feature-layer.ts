@@ -5,13 +5,11 @@ import { errorText } from '../../../kernel/errors';
 import { getLogger, logFailure } from '../../../kernel/logging';
 import type { LayerStyles } from '../../styles/composers';
 import { tellFailure, tellRecovery } from '../layer-status';
+import { encloseView } from '../widget-crs';
 import { type FeatureLayerContext, Map2DFeatureLayer } from './feature-layer';
 
-export interface FeaturesReader {
-  /** Encloses all that the map shows. Nothing when that is no place on earth. */
-  getView(): Wgs84Box | undefined;
-  getFeatures(box: Wgs84Box): Observable<Feature>;
-}
+/** The features of a source within a box. */
+export type FeaturesReader = (box: Wgs84Box) => Observable<Feature>;
 
 /** What edits made of features since a read began; null for deleted ones. The read may know nothing of it. */
 type Edits = Map<string, Feature | null>;
@@ -35,7 +33,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
     moniker: string,
     styles: LayerStyles,
     context: FeatureLayerContext,
-    private readonly reader: FeaturesReader,
+    private readonly readFeatures: FeaturesReader,
   ) {
     super(moniker, styles, context);
   }
@@ -57,7 +55,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
   redraw(): Promise<void> {
     // What lies outside the view goes with this read, so the next move must read again.
     this.cachedBox = undefined;
-    return this.map === undefined ? Promise.resolve() : this.reload(this.reader.getView());
+    return this.map === undefined ? Promise.resolve() : this.reload(encloseView(this.map));
   }
 
   override insertFeatures(features: readonly Feature[]): Promise<void> {
@@ -76,7 +74,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
   }
 
   private followMove(): void {
-    const view = this.reader.getView();
+    const view = encloseView(this.map!);
     if (view === undefined || (this.cachedBox !== undefined && contains(this.cachedBox, view))) return;
     this.cachedBox = view;
     this.reload(view);
@@ -108,7 +106,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
       this.inTurn(async () => (counts() ? this.keepOnly(this.withEdits(features, edits)) : undefined));
     let features: Feature[];
     try {
-      features = await lastValueFrom(this.reader.getFeatures(view).pipe(takeUntil(this.readEnds), toArray()));
+      features = await lastValueFrom(this.readFeatures(view).pipe(takeUntil(this.readEnds), toArray()));
     } catch (error) {
       if (!counts()) return;
       this.cachedBox = undefined;
