@@ -16,7 +16,7 @@ type Side = Exclude<L.Direction, 'auto'>;
 export interface Label {
   readonly text: string;
   readonly look: LabelLook;
-  /** Without one it stands towards the middle of the map. */
+  /** Without one it stands towards the middle of the map, or else where there is room. */
   readonly side: Side | undefined;
   readonly shape: Shape;
   /** Worked out when they are first needed. */
@@ -147,11 +147,16 @@ export class LabelPlacer {
       const at = map.latLngToContainerPoint(label.anchor);
       if (!view.contains(at) || taken.some((box) => box.contains(at))) continue;
       label.width ??= measure(label, pageFont);
-      const keptSide = former.get(label)?.side;
-      const inward = at.x < view.getCenter().x ? 'right' : 'left';
-      const side = label.side ?? (keptSide && view.contains(boxOf(label, at, keptSide)) ? keptSide : inward);
+      const [inward, outward] =
+        at.x < view.getCenter().x ? (['right', 'left'] as const) : (['left', 'right'] as const);
+      const wishes = label.side ? [label.side] : [former.get(label)?.side ?? inward, inward, outward];
+      const side = wishes.find((wish) => {
+        const box = boxOf(label, at, wish);
+        const fits = wish === (label.side ?? inward) || view.contains(box);
+        return fits && !taken.some((other) => other.overlaps(box));
+      });
+      if (side === undefined) continue;
       const box = boxOf(label, at, side);
-      if (taken.some((other) => other.overlaps(box))) continue;
       taken.push(L.bounds(box.min!.subtract([gap, gap]), box.max!.add([gap, gap])));
       chosen.set(label, side);
     }

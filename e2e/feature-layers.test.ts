@@ -1,0 +1,115 @@
+import type { Page } from 'playwright';
+import type { ConfigurationDocument } from '../src/model/schema';
+import { test } from './fixtures';
+
+const patiently = { timeout: 30_000 };
+const warsaw = [21.01178, 52.22977] as const;
+const middle = { x: 180, y: 370 };
+
+/** Warsaw in the middle of the screen, with the base map and these layers. */
+const showing =
+  (ids: readonly string[], height = 1_500_000) =>
+  ({ legends, cameraPositions }: ConfigurationDocument) => {
+    const entries = legends[0]!.entries as { id: string; visible?: boolean }[];
+    for (const entry of entries) entry.visible = ['base', ...ids].includes(entry.id);
+    Object.assign(cameraPositions[0]!, { height });
+    Object.assign(cameraPositions[0]!.geoPosition, { coords: warsaw });
+  };
+
+/** Red, green, blue and alpha of the shapes in a square of the screen, pixel after pixel. */
+const readShapes = (page: Page, at: { x: number; y: number }, side = 1): Promise<number[]> =>
+  page.evaluate(
+    ({ x, y, side }) => {
+      const canvas = document.querySelector<HTMLCanvasElement>('#map .leaflet-overlay-pane canvas');
+      if (canvas === null) return [0, 0, 0, 0];
+      const { left, top } = canvas.getBoundingClientRect();
+      return [...canvas.getContext('2d')!.getImageData(x - left, y - top, side, side).data];
+    },
+    { ...at, side },
+  );
+
+const alphaAt = async (page: Page, at = middle): Promise<number> => (await readShapes(page, at))[3]!;
+const label = (page: Page, text: string) => page.locator('.feature-label').getByText(text, { exact: true });
+
+async function drag(page: Page, right: number, down: number): Promise<void> {
+  await page.mouse.move(middle.x, middle.y);
+  await page.mouse.down();
+  await page.mouse.move(middle.x + right, middle.y + down, { steps: 2 });
+  await page.mouse.up();
+}
+
+for (const name of ['World map', 'World in latitude and longitude', 'Poland, national grid']) {
+  test.concurrent(`"${name}" shows towns over countries, styled and labelled`, async ({
+    openMap,
+    expect,
+  }) => {
+    const { page } = await openMap(name, { change: showing(['countries', 'borders', 'capitals']) });
+    const hueAt = async (at: typeof middle) => {
+      const [red, green] = await readShapes(page, at);
+      return red! > green! ? 'red' : green! > 0 && 'green';
+    };
+    await expect.poll(() => hueAt(middle), patiently).toBe('red');
+    await expect.poll(() => hueAt({ x: middle.x, y: middle.y + 25 }), patiently).toBe('green');
+    const box = (await label(page, 'Warsaw').boundingBox())!;
+    expect(box.y + box.height / 2).toBeCloseTo(middle.y, -0.7);
+    expect(Math.min(Math.abs(box.x - middle.x), Math.abs(box.x + box.width - middle.x))).toBeLessThan(25);
+    expect(box.height).toBeGreaterThan(14);
+  });
+}
+
+test.concurrent('fifty quick pans leave one shape for each feature', async ({ openMap, expect }) => {
+  const { page } = await openMap('World map', {
+    change: (document) => {
+      showing(['countries'])(document);
+      const countries = document.legends[0]!.entries.find(
+        (entry) => 'dataset' in entry && entry.dataset === 'countries',
+      );
+      Object.assign(countries!, { style: { vector: { fill: { opacity: 0.2 }, stroke: { opacity: 0 } } } });
+    },
+  });
+  await expect.poll(() => alphaAt(page), patiently).toBe(51);
+  for (let pan = 0; pan < 50; pan++) await drag(page, pan % 4 < 2 ? 90 : -90, 0);
+  // Two shapes on top of each other would be darker than one.
+  const alphas = async () =>
+    (await readShapes(page, { x: 100, y: 380 }, 160)).filter((_, at) => at % 4 === 3);
+  await expect
+    .poll(async () => (await alphas()).filter((alpha) => alpha === 51).length, patiently)
+    .toBeGreaterThan(20_000);
+  expect(Math.max(...(await alphas()))).toBeLessThan(80);
+}, 120_000);
+
+test.concurrent('a feature layer is switched, faded and limited like a picture', async ({
+  openMap,
+  expect,
+}) => {
+  const { page, press } = await openMap('World map', { change: showing([], 500_000) });
+  await press('Legend');
+  await page.getByRole('switch', { name: 'Countries' }).tap();
+  await expect.poll(() => alphaAt(page), patiently).toBe(64);
+  await press('Countries');
+  await page.getByRole('slider', { name: 'Opacity' }).fill('50');
+  await expect.poll(() => alphaAt(page), patiently).toBe(32);
+  await press('Back to the map');
+  await page.mouse.move(middle.x, middle.y);
+  await expect
+    .poll(async () => page.mouse.wheel(0, -200).then(() => alphaAt(page)), { ...patiently, interval: 500 })
+    .toBe(0);
+});
+
+test.concurrent('the legend tells of a failed read, and the towns come with the network', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  demo.controls.spoil('/wfs', { isOffline: true });
+  const { page, press } = await openMap('World map', { change: showing(['capitals']) });
+  await press('Legend');
+  const statuses = async () => (await page.locator('.layer-status').allTextContents()).join();
+  await expect.poll(statuses, patiently).toMatch(/load/i);
+  const failed = await statuses();
+  demo.controls.reset();
+  await page.context().setOffline(true);
+  await page.context().setOffline(false);
+  await label(page, 'Warsaw').waitFor({ state: 'attached' });
+  await expect.poll(statuses).not.toBe(failed);
+});
