@@ -18,3 +18,10 @@ export const handlersOf = (listener: LayerLoadListener): L.LeafletEventHandlerFn
     failure: listener.onFailure,
     recovery: listener.onRecovery,
   }) as L.LeafletEventHandlerFnMap;
+
+/** The map fires this when the network is back. */
+export const retryEvent = 'retry';
+
+/** Milliseconds before what has failed is asked for again: twice as many each time, until it has come. */
+export const firstPause = 5000;
+export const nextPause = (pause: number): number => Math.min(2 * pause, 60_000);

@@ -14,8 +14,7 @@ import type {
 } from '../map-widget';
 import { getHeight, getResolution, getScale, getZoomLevel } from '../zoom-levels';
 import { BoundedMap } from './bounded-map';
-import { handlersOf } from './layer-status';
-import { retryEvent } from './layers/picture-loader';
+import { handlersOf, retryEvent } from './layer-status';
 import { fromWidgetLatLng, toWidgetBounds, toWidgetLatLng } from './positions';
 import { ShapeCanvas } from './shape-canvas';
 import { createWidgetCrs, crsOf, pixelsToPlane, planeToPixels, type WidgetCrs } from './widget-crs';

@@ -1,7 +1,6 @@
 import type L from 'leaflet';
 import { defer, switchMap } from 'rxjs';
 import { type Data, RecordsetByFilterFactory } from '../../../data';
-import type { NetworkConnectionStatusEmitter } from '../../../device/network';
 import type { Wgs84Box } from '../../../geo';
 import { checkThat } from '../../../kernel/checks';
 import { ByMethodKeyExtractor, type FactoryPattern } from '../../../kernel/factories';
@@ -37,7 +36,6 @@ export interface FeatureLayerInputs {
   readonly services: Services;
   readonly data: Data;
   readonly gestures: MapGestures;
-  readonly network: NetworkConnectionStatusEmitter;
   readonly lifetime: Lifetime;
   readonly extendedFeaturePreprocessors?: readonly FeaturePreprocessor[];
   readonly extendedPopupContentResolverFactoryPatterns?: readonly FactoryPattern<PopupContentResolver>[];
@@ -54,7 +52,7 @@ const pointerGestures: Readonly<Record<string, readonly MapGesture[]>> = {
 
 /** The vector layers of one map: of the legend and temporary ones. */
 export function createFeatureLayers(inputs: FeatureLayerInputs) {
-  const { models, services, data, gestures, network, lifetime } = inputs;
+  const { models, services, data, gestures, lifetime } = inputs;
   const { extendedFeaturePreprocessors = [], extendedPopupContentResolverFactoryPatterns = [] } = inputs;
   const layerManager = new Map2DWfsLayerManager<Map2DFeatureLayer>(data, lifetime);
   const shared: Omit<FeatureLayerContext, 'crs'> = {
@@ -111,7 +109,6 @@ export function createFeatureLayers(inputs: FeatureLayerInputs) {
     const layerLifetime = lifetime.child();
     layerLifetimes.set(layer, layerLifetime);
     appendingStrategyFor(type)(layer, changeHandle, layerLifetime);
-    layerLifetime.on(network, 'online', () => layer.redraw());
     return layer;
   }
 

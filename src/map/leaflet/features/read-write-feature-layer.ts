@@ -4,7 +4,7 @@ import type { Feature, Wgs84Box } from '../../../geo';
 import { errorText } from '../../../kernel/errors';
 import { getLogger, logFailure } from '../../../kernel/logging';
 import type { LayerStyles } from '../../styles/composers';
-import { tellFailure, tellRecovery } from '../layer-status';
+import { firstPause, nextPause, retryEvent, tellFailure, tellRecovery } from '../layer-status';
 import { encloseView } from '../widget-crs';
 import { type FeatureLayerContext, Map2DFeatureLayer } from './feature-layer';
 
@@ -28,6 +28,8 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
   /** Of the read that counts; nothing between reads. */
   private edits: Edits | undefined;
   private cachedBox: Wgs84Box | undefined;
+  private pause = firstPause;
+  private cancelRetry: (() => void) | undefined;
 
   constructor(
     moniker: string,
@@ -40,13 +42,13 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
 
   override onAdd(map: L.Map): this {
     super.onAdd(map);
-    map.on('moveend', this.followMove, this);
+    map.on('moveend', this.followMove, this).on(retryEvent, this.redraw, this);
     this.redraw();
     return this;
   }
 
   override onRemove(map: L.Map): this {
-    map.off('moveend', this.followMove, this);
+    map.off('moveend', this.followMove, this).off(retryEvent, this.redraw, this);
     this.endRead();
     return super.onRemove(map);
   }
@@ -82,6 +84,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
 
   private endRead(): void {
     this.edits = undefined;
+    this.cancelRetry?.();
     this.readEnds.next();
   }
 
@@ -112,12 +115,16 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
       this.cachedBox = undefined;
       if (errorText(error).includes('InterruptedException')) return;
       logger.warn(`A layer ${this.moniker} cannot be redrawn: ${errorText(error)}`);
+      this.cancelRetry = this.context.lifetime.timeout(() => this.redraw(), this.pause);
+      this.pause = nextPause(this.pause);
       await apply([]);
       if (counts()) tellFailure(this, { error });
       return;
     }
     await apply(features);
-    if (counts()) tellRecovery(this);
+    if (!counts()) return;
+    this.pause = firstPause;
+    tellRecovery(this);
   }
 
   private withEdits(features: readonly Feature[], edits: Edits): Map<string, Feature> {

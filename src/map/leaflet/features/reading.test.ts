@@ -154,3 +154,17 @@ it('shows each change of a temporary layer at once, also on a map that is built 
   await expect.poll(getIds).toEqual([]);
   await map.expectColor([52.3, 19.3], undefined);
 });
+
+it('tries a failed read again after a pause that grows', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const map = await openMap();
+  const towns = await map.addLayer('towns');
+  const timeout = vi.spyOn(map.lifetime, 'timeout');
+  for (const outcome of [new Error('Busy'), new Error('Busy')]) {
+    await towns.answer(outcome);
+    timeout.mock.lastCall![0]();
+  }
+  await towns.answer([pointOf('a')]);
+  expect(await towns.getIds()).toEqual(['a']);
+  expect(timeout.mock.calls.map(([, pause]) => pause)).toEqual([5000, 10_000]);
+});

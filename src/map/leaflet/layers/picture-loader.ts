@@ -1,5 +1,5 @@
 import type L from 'leaflet';
-import { tellFailure, tellRecovery } from '../layer-status';
+import { firstPause, nextPause, retryEvent, tellFailure, tellRecovery } from '../layer-status';
 import { findFault, type PictureFault } from './picture-faults';
 
 /** Nothing where there is no picture, and nothing wrong with that. The signal tells when it is no longer wanted. */
@@ -18,14 +18,8 @@ interface Load {
   fault?: PictureFault | undefined;
 }
 
-/** Milliseconds before failed pictures are asked for again: twice as many each time, until all have come. */
-const firstPause = 5000;
-const longestPause = 60_000;
 /** Milliseconds in which a picture must begin to arrive. It may stand in a row with the others of its server. */
 const longestSilence = 60_000;
-
-/** The map fires this when the network is back. */
-export const retryEvent = 'retry';
 
 /** Fills the images of one layer, asks again for those that fail, and tells the legend what the view lacks. */
 export class PictureLoader {
@@ -113,7 +107,7 @@ export class PictureLoader {
   private retryLater(): void {
     this.retryTimer ??= setTimeout(() => {
       this.retryTimer = undefined;
-      this.pause = Math.min(2 * this.pause, longestPause);
+      this.pause = nextPause(this.pause);
       this.retry(this.findAll('failed').filter(this.isInView));
     }, this.pause);
   }
