@@ -281,12 +281,12 @@ describe('pictures that have failed', () => {
     page.evaluate(() => [...document.images].filter((image) => image.naturalWidth === 0).length);
 
   it('come again when the network is back', async () => {
-    await page.clock.install();
+    // Time stands still, so that no pause ends.
+    await page.clock.install({ time: 0 });
+    await page.clock.pauseAt(3_600_000);
     await page.context().setOffline(true);
     await openMap({ sources, image: { singleTile: true } });
     await expectLegend(...Array(3).fill('ConnectionError: The service cannot be reached'));
-    // No pause ends.
-    await page.clock.pauseAt(await page.evaluate(() => Date.now() + 1000));
     await page.context().setOffline(false);
     await expectLegend('shown', 'shown', 'shown');
     expect(await countMissing()).toBe(0);
