@@ -30,8 +30,12 @@ export function readEach<I, R>(items: readonly I[], read: (item: I) => R, withou
 
 const isEmptyList = (value: unknown): boolean => Array.isArray(value) && value.length === 0;
 
-const hasEmptyList = (value: unknown): boolean =>
-  Array.isArray(value) && typeof value[0] !== 'number' && (value.length === 0 || value.some(hasEmptyList));
+/** Does not look into positions: every geometry of an answer passes here. */
+function hasEmptyList(value: unknown): boolean {
+  if (!Array.isArray(value) || typeof value[0] === 'number') return false;
+  if (typeof value[0]?.[0] === 'number') return value.some(isEmptyList);
+  return value.length === 0 || value.some(hasEmptyList);
+}
 
 const withoutEmptyLists = (value: unknown): unknown =>
   hasEmptyList(value)
