@@ -151,7 +151,7 @@ test.concurrent('a refused permission is told once and leaves the button off', a
 test.concurrent('a device that finds no position in time says so, and can be asked again', async ({
   openMap,
 }) => {
-  const user = await openMap('World map', { geolocation: warsaw });
+  const user = await openMap('World in latitude and longitude', { geolocation: warsaw });
   await user.page.evaluate(`navigator.geolocation.getCurrentPosition = (_found, failed) => {
     globalThis.giveUp = () => failed({ code: 3, message: 'Timeout expired' });
     delete navigator.geolocation.getCurrentPosition;
@@ -161,7 +161,7 @@ test.concurrent('a device that finds no position in time says so, and can be ask
   await user.page.evaluate('giveUp()');
   await user.expectAlert(unavailable);
   await user.press('Locate');
-  await marker(user.page).waitFor();
+  await expect.poll(() => centreOf(user.page)).toEqual(near(warsaw));
   await user.page.getByText(unavailable).waitFor({ state: 'detached' });
 });
 
