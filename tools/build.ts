@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { build, type InlineConfig, type LibraryOptions } from 'vite';
+import { FILE_LIST } from '../src/device/browser/kept-page';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 export const pageFolder = join(root, 'dist');
@@ -73,8 +74,18 @@ export async function buildPage(folder = pageFolder): Promise<void> {
   );
   await build(databaseWorker(folder));
   allowInlineScript(join(folder, 'index.html'));
+  listPageFiles(folder);
   const size = gzipSync(readFileSync(join(folder, 'app.js'))).length / 1024;
   console.log(`Built ${basename(folder)}/. app.js is ${size.toFixed(0)} KiB compressed.`);
+}
+
+/** What a browser keeps for times without a network. Of the languages, it keeps the one that it loads. */
+function listPageFiles(folder: string): void {
+  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((name) => statSync(join(folder, name)).isFile())
+    .map((name) => name.replaceAll('\\', '/'))
+    .filter((name) => !/^(nls\/(?!root\/).*\/|databases\/|index\.html$)/.test(name));
+  writeFileSync(join(folder, FILE_LIST), `${JSON.stringify(names.sort(), null, 2)}\n`);
 }
 
 /** The page's policy names its one inline script by its hash. */

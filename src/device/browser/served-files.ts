@@ -1,10 +1,18 @@
 import { PrivateFiles } from './file-system';
+import type { KeptPage } from './kept-page';
 
 interface InstallEvent extends Event {
   addRoutes?(rules: readonly object[]): void;
 }
 
-interface FetchEvent extends Event {
+interface ExtendableEvent extends Event {
+  waitUntil(work: Promise<unknown>): void;
+}
+
+/** From the page: "start" each time, and on a first visit the addresses that it loaded without the worker. */
+export type PageMessage = 'start' | readonly string[];
+
+interface FetchEvent extends ExtendableEvent {
   readonly request: Request;
   respondWith(response: Promise<Response>): void;
 }
@@ -14,21 +22,31 @@ export interface ServiceWorkerScope extends EventTarget {
   skipWaiting(): Promise<void>;
 }
 
-/** Lets the page load the device's files by their addresses, in pictures as elsewhere. */
-export function serveFiles(worker: ServiceWorkerScope, baseAddress: string): void {
+/** Lets the page load the device's files by their addresses, in pictures as elsewhere, and its own without a network. */
+export function serveFiles(worker: ServiceWorkerScope, baseAddress: string, page: KeptPage): void {
   const files = new PrivateFiles(baseAddress);
   worker.addEventListener('install', (event: InstallEvent) => {
-    // The browser then asks this worker for the device's files alone, and map tiles lose no time.
+    // The browser then asks this worker for these files alone, and map tiles lose no time.
     event.addRoutes?.([
-      { condition: { urlPattern: `${baseAddress}*` }, source: 'fetch-event' },
+      ...[`${baseAddress}*`, ...page.patterns].map((urlPattern) => ({
+        condition: { urlPattern },
+        source: 'fetch-event',
+      })),
       { condition: { urlPattern: new URLPattern({}) }, source: 'network' },
     ]);
     worker.skipWaiting();
   });
-  worker.addEventListener('message', () => worker.clients.claim());
+  worker.addEventListener('message', ((event: ExtendableEvent & { readonly data: PageMessage }) => {
+    const work =
+      event.data === 'start' ? [worker.clients.claim(), page.keepAll()] : [page.keepFiles(event.data)];
+    event.waitUntil(Promise.allSettled(work));
+  }) as EventListener);
   worker.addEventListener('fetch', ((event: FetchEvent) => {
-    const { url, destination } = event.request;
+    const { url, destination, method } = event.request;
     if (url.startsWith(baseAddress)) event.respondWith(respond(files, url, destination));
+    else if (method === 'GET' && page.has(url)) {
+      event.respondWith(page.respond(event.request, (work) => event.waitUntil(work)));
+    }
   }) as EventListener);
 }
 
