@@ -3,8 +3,8 @@ import { chromium } from 'playwright';
 import { build, type Rolldown } from 'vite';
 import { chromiumPath } from '../tools/chromium';
 
-/** Runs a measurement in an empty page of a real browser; the module's script defines it as a global function. */
-export async function measureInBrowser<T>(module: URL, measurement: string): Promise<T> {
+/** Runs a measurement in a real browser, in an empty page or the given one; the module's script defines it as a global function. */
+export async function measureInBrowser<T>(module: URL, measurement: string, address?: string): Promise<T> {
   const [{ output }] = (await build({
     configFile: false,
     publicDir: false,
@@ -13,7 +13,8 @@ export async function measureInBrowser<T>(module: URL, measurement: string): Pro
   })) as Rolldown.RolldownOutput[] as [Rolldown.RolldownOutput];
   const browser = await chromium.launch({ executablePath: chromiumPath() });
   try {
-    const page = await browser.newPage();
+    const page = await browser.newPage({ bypassCSP: true });
+    if (address) await page.goto(address);
     await page.addScriptTag({ content: output[0].code });
     return await page.evaluate<T>(measurement);
   } finally {

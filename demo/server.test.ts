@@ -38,7 +38,7 @@ describe('the configuration service', () => {
     expect((await post('/validate')).value).toHaveProperty('version');
     const token = await signIn(demoAccount);
     const { value: offered } = await post('/configurationsMetadata', { token });
-    expect(offered).toHaveLength(3);
+    expect(offered).toHaveLength(4);
     for (const { configurationId } of offered) {
       const { value } = await post('/configuration', { token, configurationId });
       expect(validateConfiguration(value)).toEqual([]);

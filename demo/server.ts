@@ -4,6 +4,7 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createConfigurationService } from './configuration-service';
 import { Controls, createControlService } from './controls';
+import { answerPackage } from './packages';
 import { createPageService } from './page';
 import { type Answer, plainText, type Service } from './service';
 import { answerTile } from './tiles';
@@ -30,6 +31,7 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
     ['/wms', answerWms],
     ['/wfs', answerWfs],
     ['/wmts', answerWmts],
+    ['/databases', answerPackage],
     ['', createPageService(pageFolder)],
   ];
 

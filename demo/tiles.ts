@@ -12,14 +12,15 @@ export const answerTile: Service = async ({ path }) => {
   if (zoom === undefined || zoom > deepestZoom || column! >= 2 ** zoom || row! >= 2 ** zoom) {
     return plainText('No such tile', 404);
   }
+  const body = await drawTile(zoom, column!, row!);
+  return { type: 'image/png', body, headers: { 'Cache-Control': 'max-age=3600' } };
+};
+
+export function drawTile(zoom: number, column: number, row: number): Promise<Uint8Array> {
   const side = mercator.period / 2 ** zoom;
-  const west = column! * side - mercator.period / 2;
-  const north = mercator.period / 2 - row! * side;
+  const west = column * side - mercator.period / 2;
+  const north = mercator.period / 2 - row * side;
   const box = { west, south: north - side, east: west + side, north };
   const view = { plane: mercator, box, width: tileSize, height: tileSize };
-  return {
-    type: 'image/png',
-    body: await drawPicture({ view, layers: [baseMap], format: 'png' }),
-    headers: { 'Cache-Control': 'max-age=3600' },
-  };
-};
+  return drawPicture({ view, layers: [baseMap], format: 'png' });
+}

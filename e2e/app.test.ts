@@ -1,10 +1,8 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { describe, expect } from 'vitest';
 import { demoAccount, inspectorAccount } from '../demo/configuration-service';
 import type { Fault } from '../demo/controls';
 import { sampleConfiguration } from '../src/model/sample';
-import { pageFolder, test } from './fixtures';
+import { test } from './fixtures';
 
 const it = test.concurrent;
 
@@ -30,11 +28,7 @@ it('a remembered user needs only the password, also without a network', async ({
   await user.expectScreen('Sign in');
   expect(await page.getByLabel('Login').inputValue()).toBe(demoAccount.username);
 
-  // In the device's shell the page's own files need no network.
-  await page.route(`${demo.address}/**`, (route) => {
-    const path = join(pageFolder, new URL(route.request().url()).pathname);
-    return existsSync(path) ? route.fulfill({ path }) : route.continue();
-  });
+  await user.waitUntilPageIsKept();
   await page.context().setOffline(true);
   demo.controls.reset();
   await page.goto(`${demo.address}/index.html`);

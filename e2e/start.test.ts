@@ -12,11 +12,13 @@ const noConnection = 'Unable to connect';
 const world = 'World map';
 const poland = 'Poland, national grid';
 
-/** Replaces one of the deployment's files. */
+/** Replaces one of the deployment's files, for the page and for its service worker. */
 const deploy = ({ page }: User, path: string, body: string) =>
-  page.route(`**/${path}`, (route) =>
-    route.fulfill({ body, contentType: path.endsWith('.js') ? 'text/javascript' : 'application/json' }),
-  );
+  page
+    .context()
+    .route(`**/${path}`, (route) =>
+      route.fulfill({ body, contentType: path.endsWith('.js') ? 'text/javascript' : 'application/json' }),
+    );
 
 /** Starts a deployment that asks less, up to the list of configurations. */
 async function startSkipping(user: User, step: 'isLoginSkipped' | 'isServerConfigurationSkipped') {

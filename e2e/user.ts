@@ -1,6 +1,6 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import type { Page } from 'playwright';
-import { expect } from 'vitest';
+import { expect, vi } from 'vitest';
 import { demoAccount } from '../demo/configuration-service';
 import type { Demo } from '../demo/server';
 import type { ConfigurationDocument } from '../src/model/schema';
@@ -78,12 +78,36 @@ export class User {
     await this.expectMap(name);
   }
 
-  /** The shares of sea and land in what the screen shows. */
-  async lookAtMap(): Promise<{ sea: number; land: number }> {
+  /** From then on the page starts without a network. */
+  async waitUntilPageIsKept(): Promise<void> {
+    const listed = (await (await fetch(`${this.demo.address}/page-files.json`)).json()) as string[];
+    const needed = ['./', 'nls/en/Core.json', ...listed];
+    const findMissing = async (names: string[]) =>
+      (await Promise.all(names.map(async (name) => ((await caches.match(name)) ? [] : name)))).flat();
+    await vi.waitFor(async () => expect(await this.page.evaluate(findMissing, needed)).toEqual([]), 30_000);
+  }
+
+  private async readScreen(): Promise<Uint8ClampedArray> {
     const picture = await loadImage(await this.page.screenshot());
     const context = createCanvas(picture.width, picture.height).getContext('2d');
     context.drawImage(picture, 0, 0);
-    const { data } = context.getImageData(0, 0, picture.width, picture.height);
+    return context.getImageData(0, 0, picture.width, picture.height).data;
+  }
+
+  /** How many pixels of the screen have about that colour, given as "#rrggbb". */
+  async countPixels(color: string): Promise<number> {
+    const data = await this.readScreen();
+    const channels = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
+    let count = 0;
+    for (let index = 0; index < data.length; index += 4) {
+      if (channels.every((value, channel) => Math.abs(data[index + channel]! - value) < 30)) count++;
+    }
+    return count;
+  }
+
+  /** The shares of sea and land in what the screen shows. */
+  async lookAtMap(): Promise<{ sea: number; land: number }> {
+    const data = await this.readScreen();
     let sea = 0;
     let land = 0;
     for (let index = 0; index < data.length; index += 4) {

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { build, type InlineConfig, type LibraryOptions } from 'vite';
-import { FILE_LIST } from '../src/device/browser/kept-page';
+import { FILE_LIST, KeptPage } from '../src/device/browser/kept-page';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 export const pageFolder = join(root, 'dist');
@@ -84,7 +84,7 @@ function listPageFiles(folder: string): void {
   const names = readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .filter((name) => statSync(join(folder, name)).isFile())
     .map((name) => name.replaceAll('\\', '/'))
-    .filter((name) => !/^(nls\/(?!root\/).*\/|databases\/|index\.html$)/.test(name));
+    .filter((name) => new KeptPage('').has(name) && !/^(nls\/(?!root\/).*\/|index\.html)/.test(name));
   writeFileSync(join(folder, FILE_LIST), `${JSON.stringify(names.sort(), null, 2)}\n`);
 }
 

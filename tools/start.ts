@@ -1,3 +1,4 @@
+import { makePackages } from '../demo/packages';
 import { startDemo } from '../demo/server';
 import { buildPage, pageFolder } from './build';
 
@@ -7,5 +8,5 @@ const { address } = await startDemo({ port: Number(port), pageFolder }).catch(({
   console.error(`Set PORT to another port, ${port} cannot be used: ${message}`);
   process.exit(1);
 });
-await buildPage();
+await Promise.all([buildPage(), makePackages()]);
 console.log(`The field map client runs at ${address}`);

@@ -10,7 +10,7 @@ type ServiceMetadata = NonNullable<ConfigurationDocument['servicesMetadata']>[nu
 /** Metres of camera height. From higher up, the towns of a view would be thousands. */
 const townsBelow = 100_000;
 
-const dot = (color: string, radius: number) => ({
+export const dot = (color: string, radius: number) => ({
   fill: { color, opacity: 0.9 },
   stroke: { color: '#ffffff', width: 2, opacity: 1 },
   radius,

@@ -1,4 +1,5 @@
 import { type Configuration, createMap } from './document';
+import { offlineMap } from './offline';
 
 export type { Configuration } from './document';
 
@@ -24,4 +25,5 @@ export const configurations: readonly Configuration[] = [
     centre: [19.2, 52],
     height: 1_500_000,
   }),
+  offlineMap,
 ];

@@ -43,7 +43,7 @@ export function DbRecordsetCreator(inputs: DbRecordsetInputs): RecordsetCreator 
       if (signal?.aborted) return [];
       const rows = await database.select(statement.sql, statement.params);
       if (rows.length === 0 || signal?.aborted) return [];
-      const features = featuresOf(rows, table, (row, names) => translate([row], tableCrs, names)[0]!);
+      const features = translate(rows, tableCrs, fieldNamesOf(rows[0]!, table));
       return crs === undefined ? features : transformAll(features, crs, models);
     };
     return async (signal) => {
@@ -58,23 +58,10 @@ export function DbRecordsetCreator(inputs: DbRecordsetInputs): RecordsetCreator 
   return RemoteRecordsetCreator(client);
 }
 
-/** A row whose geometry can't be read becomes a feature without a place. */
-function featuresOf(rows: Row[], table: TableDescription, translate: (row: Row, names: object) => Feature) {
-  const spelt = (name: string | undefined) => Object.keys(rows[0]!).find((key) => isSameName(key, name));
-  const names = {
-    fidName: spelt(table.primaryKeyFieldName),
-    geometryFieldName: spelt(table.geometryColumnName)!,
-  };
-  const withoutPlace = ({ [names.geometryFieldName]: _text, ...attributes }: Row) =>
-    translate(attributes, names);
-  return rows.map((row) => {
-    try {
-      return row[names.geometryFieldName] === null ? withoutPlace(row) : translate(row, names);
-    } catch (error) {
-      logger.warn(`A geometry of the table ${table.tableName} can't be read`, error);
-      return withoutPlace(row);
-    }
-  });
+/** A description may spell its columns in other letters than the table does. */
+function fieldNamesOf(row: Row, { primaryKeyFieldName, geometryColumnName }: TableDescription) {
+  const spelt = (name: string | undefined) => Object.keys(row).find((key) => isSameName(key, name));
+  return { fidName: spelt(primaryKeyFieldName), geometryFieldName: spelt(geometryColumnName) };
 }
 
 /** All at once; when that fails, one by one, so that a place outside the CRS costs only itself. */

@@ -216,7 +216,7 @@ describe('rows as features', () => {
     const [inside, ...placeless] = await read(query(tableOf('plain'), filter), {}, 'EPSG:4326');
     expect((inside!.getGeometry() as Point).getCoords()).toEqual([51, 15]);
     expect(placeless.map((feature) => feature.getGeometry())).toEqual([EmptyGeometry, EmptyGeometry]);
-    expect(placeless[1]?.getProperties()).not.toHaveProperty('geom');
+    expect(inside?.getProperties()).not.toHaveProperty('geom');
   });
 });
 

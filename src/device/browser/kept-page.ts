@@ -58,7 +58,8 @@ export class KeptPage {
   /** Brings the copies of the listed files up to date. */
   async keepAll(): Promise<void> {
     const names = (await (await fetch(this.folder + FILE_LIST, { cache: 'no-cache' })).json()) as string[];
-    await this.keepFiles(['', ...names].map((name) => this.folder + name));
+    // Some servers lead from one of the page's two addresses to the other, and some know only the second.
+    await this.keepFiles(['', 'index.html', ...names].map((name) => this.folder + name));
   }
 
   async keepFiles(addresses: readonly string[]): Promise<void> {
@@ -71,7 +72,7 @@ export class KeptPage {
 
   private async keep(address: string, response: Response): Promise<void> {
     const [cache, key] = [await caches.open(CACHE), this.keyOf(address)];
-    if (response.status === 404) await cache.delete(key);
+    if (response.status === 404 && key !== this.folder) await cache.delete(key);
     // What came by a detour may be a sign-in page.
     if (response.status !== 200 || response.redirected) return;
     await cache.put(key, response);

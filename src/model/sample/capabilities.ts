@@ -9,7 +9,7 @@ const featureFormats = ['text/xml; subtype=gml/3.1.1', 'application/json'];
 const halfWorld = 20037508.342789244;
 
 /** The grid that web maps share: the world is one tile of 256 pixels at level 0, four at level 1, and so on. */
-const webMercatorGrid = (
+export const webMercatorGrid = (
   id: string,
   levels: number,
 ): Metadata<'wmtsServiceMetadata'>['tileMatrixSets'][number] => ({
