@@ -30,16 +30,24 @@ export function readEach<I, R>(items: readonly I[], read: (item: I) => R, withou
 
 const isEmptyList = (value: unknown): boolean => Array.isArray(value) && value.length === 0;
 
-/** Does not look into positions: every geometry of an answer passes here. */
-function hasEmptyList(value: unknown): boolean {
-  if (!Array.isArray(value) || typeof value[0] === 'number') return false;
-  if (typeof value[0]?.[0] === 'number') return value.some(isEmptyList);
-  return value.length === 0 || value.some(hasEmptyList);
-}
+/**
+ * How deep the parts lie that may be empty. Nothing here looks inside a position: code that reads lists of lists and
+ * lists of numbers alike makes the engine box every coordinate, which halves the speed of all that follows.
+ */
+const depthOfParts = new Map([
+  ['MultiPoint', 1],
+  ['MultiLineString', 1],
+  ['Polygon', 1],
+  ['MultiPolygon', 2],
+]);
 
-const withoutEmptyLists = (value: unknown): unknown =>
-  hasEmptyList(value)
-    ? (value as unknown[]).map(withoutEmptyLists).filter((part) => !isEmptyList(part))
+const hasEmptyList = (value: unknown, depth: number): boolean =>
+  Array.isArray(value) &&
+  (value.length === 0 || (depth > 0 && value.some((part) => hasEmptyList(part, depth - 1))));
+
+const withoutEmptyLists = (value: unknown, depth: number): unknown =>
+  Array.isArray(value) && depth > 0
+    ? value.map((part) => withoutEmptyLists(part, depth - 1)).filter((part) => !isEmptyList(part))
     : value;
 
 /** The geometry without its parts that have no position; null when nothing else is left. Faults stay as they are. */
@@ -49,7 +57,9 @@ export function withoutEmptyParts(geometry: GeoJsonGeometry | null): GeoJsonGeom
     const geometries = geometry.geometries.map(withoutEmptyParts).filter((member) => member !== null);
     return geometries.length === 0 ? null : { ...geometry, geometries };
   }
-  if (!geometry || !hasEmptyList(geometry.coordinates)) return geometry;
-  const coordinates = withoutEmptyLists(geometry.coordinates);
+  if (!geometry) return geometry;
+  const depth = depthOfParts.get(geometry.type) ?? 0;
+  if (!hasEmptyList(geometry.coordinates, depth)) return geometry;
+  const coordinates = withoutEmptyLists(geometry.coordinates, depth);
   return isEmptyList(coordinates) ? null : ({ ...geometry, coordinates } as GeoJsonGeometry);
 }
