@@ -150,6 +150,7 @@ test.concurrent('a refused permission is told once and leaves the button off', a
 
 test.concurrent('a device that finds no position in time says so, and can be asked again', async ({
   openMap,
+  expect,
 }) => {
   const user = await openMap('World in latitude and longitude', { geolocation: warsaw });
   await user.page.evaluate(`navigator.geolocation.getCurrentPosition = (_found, failed) => {
