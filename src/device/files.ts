@@ -4,6 +4,7 @@ import {
   checkIfIsObjectWithMethods,
   InvalidArgument,
 } from '../kernel/checks';
+import { KeyedQueue } from '../kernel/keyed-queue';
 import { getLogger } from '../kernel/logging';
 import {
   type DirectoryEntry,
@@ -20,7 +21,7 @@ const logger = getLogger('File');
 
 /** Files by their addresses. What writes to one path runs one after another, in the order of the calls. */
 export class File {
-  private readonly lastWrites = new Map<string, Promise<unknown>>();
+  private readonly writes = new KeyedQueue();
 
   constructor(private readonly fileSystemPlugin: FileSystemPlugin) {
     checkIfIsObjectWithMethods('fileSystemPlugin', fileSystemPlugin, [
@@ -101,19 +102,8 @@ export class File {
     });
   }
 
-  private async inOrder<T>(targetPath: string, write: () => Promise<T>): Promise<T> {
-    const path = targetPath.trim();
-    const previous = this.lastWrites.get(path);
-    const current = (async () => {
-      await previous?.catch(() => {});
-      return write();
-    })();
-    this.lastWrites.set(path, current);
-    try {
-      return await current;
-    } finally {
-      if (this.lastWrites.get(path) === current) this.lastWrites.delete(path);
-    }
+  private inOrder<T>(targetPath: string, write: () => Promise<T>): Promise<T> {
+    return this.writes.run(targetPath.trim(), write);
   }
 
   /** The directory of a target, made when it is missing, and the target's name in it. */

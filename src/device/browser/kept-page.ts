@@ -19,6 +19,8 @@ const FOLDERS = ['data/', 'nls/', 'resources/'];
 const PATIENCE = 4000;
 const RESPITE = 30_000;
 
+const inBackground: RequestInit = { cache: 'no-cache', priority: 'low' };
+
 export class KeptPage {
   private readonly fetchedAt = new Map<string, number>();
   private silentUntil = 0;
@@ -57,7 +59,7 @@ export class KeptPage {
 
   /** Brings the copies of the listed files up to date. */
   async keepAll(): Promise<void> {
-    const names = (await (await fetch(this.folder + FILE_LIST, { cache: 'no-cache' })).json()) as string[];
+    const names = (await (await fetch(this.folder + FILE_LIST, inBackground)).json()) as string[];
     // Some servers lead from one of the page's two addresses to the other, and some know only the second.
     await this.keepFiles(['', 'index.html', ...names].map((name) => this.folder + name));
   }
@@ -66,7 +68,7 @@ export class KeptPage {
     const isDue = (address: string) => (this.fetchedAt.get(this.keyOf(address)) ?? 0) < Date.now() - RESPITE;
     const due = addresses.filter((address) => this.has(address) && isDue(address));
     await Promise.allSettled(
-      due.map(async (address) => this.keep(address, await fetch(address, { cache: 'no-cache' }))),
+      due.map(async (address) => this.keep(address, await fetch(address, inBackground))),
     );
   }
 

@@ -121,3 +121,17 @@ test('says so while another tab holds a database, and opens it once that has let
   await promise((success, failure) => first.closeDatabase(path, success, failure));
   await open(second);
 });
+
+test('an endless query holds up no other file, and a worker that has failed is replaced', async () => {
+  const plugin = sqlite();
+  const otherPath = `${base}data/other.gpkg`;
+  await install(tiles, otherPath);
+  const [busy, other] = [await open(plugin), await open(plugin, otherPath)];
+  void run(busy, 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i FROM n) SELECT count(*) FROM n');
+  expect(await rowsOf(other, 'SELECT 1 AS one')).toEqual([{ one: 1 }]);
+
+  const lost = run(other, 'SELECT 2');
+  workers[1]!.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }));
+  await expect(lost).rejects.toThrow('The database worker failed: out of memory');
+  expect(await rowsOf(other, 'SELECT min(zoom_level) AS level FROM base')).toEqual([{ level: 11 }]);
+});
