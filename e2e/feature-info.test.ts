@@ -3,6 +3,8 @@ import type { ConfigurationDocument } from '../src/model/schema';
 import { test } from './fixtures';
 import type { User } from './user';
 
+// These run one after the other: one thread draws for all demos, and a tap waits only 5 seconds for a late service.
+
 const gdansk = [18.64912, 54.35227];
 const middle = [180, 370] as const;
 
@@ -53,7 +55,7 @@ function withPanel(user: User) {
 }
 
 for (const name of ['World map', 'World in latitude and longitude', 'Poland, national grid']) {
-  test.concurrent(`a tap on a town shows it from the map service and the feature layer: ${name}`, async ({
+  test(`a tap on a town shows it from the map service and the feature layer: ${name}`, async ({
     openMap,
     expect,
   }) => {
@@ -68,7 +70,7 @@ for (const name of ['World map', 'World in latitude and longitude', 'Poland, nat
   });
 }
 
-test.concurrent('the back button steps down, one thing for each press, and a tap on the sea hides the panel', async ({
+test('the back button steps down, one thing for each press, and a tap on the sea hides the panel', async ({
   openMap,
   expect,
 }) => {
@@ -101,7 +103,7 @@ test.concurrent('the back button steps down, one thing for each press, and a tap
   await warning.waitFor();
 });
 
-test.concurrent('a silent service holds up the others for a moment only, and its request ends', async ({
+test('a silent service holds up the others for a moment only, and its request ends', async ({
   openMap,
   expect,
 }) => {
@@ -114,7 +116,7 @@ test.concurrent('a silent service holds up the others for a moment only, and its
   await expect.poll(() => unanswered[0]?.request().failure()).toBeTruthy();
 });
 
-test.concurrent('long texts wrap, markup stays text, and a finger scrolls and turns the pages', async ({
+test('long texts wrap, markup stays text, and a finger scrolls and turns the pages', async ({
   openMap,
   expect,
 }) => {
@@ -159,7 +161,7 @@ test.concurrent('long texts wrap, markup stays text, and a finger scrolls and tu
   expect(await text()).toContain('a39');
 });
 
-test.concurrent('the map service is asked about the tapped place when the view reaches past the date line', async ({
+test('the map service is asked about the tapped place when the view reaches past the date line', async ({
   openMap,
   expect,
 }) => {
