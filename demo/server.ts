@@ -6,6 +6,8 @@ import { createConfigurationService } from './configuration-service';
 import { Controls, createControlService } from './controls';
 import { answerPackage } from './packages';
 import { createPageService } from './page';
+import { answerResultRow } from './result-templates';
+import { createSearchBackend } from './search-backend';
 import { type Answer, plainText, type Service } from './service';
 import { answerTile } from './tiles';
 import { answerWfs } from './wfs/service';
@@ -30,6 +32,8 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
     ['/tiles', answerTile],
     ['/wms', answerWms],
     ['/wfs', answerWfs],
+    ['/search-backend', createSearchBackend()],
+    ['/resources/templates/default.resultlist.tmpl', answerResultRow],
     ['/wmts', answerWmts],
     ['/databases', answerPackage],
     ['', createPageService(pageFolder)],

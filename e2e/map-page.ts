@@ -14,15 +14,11 @@ const bridge = createBrowserBridge(new URL('bridge.js', location.href).href);
 const devicePlatform = createPlatform({ lifetime: new Lifetime(), bridge }).ready;
 announceDeviceEvents(document, window);
 bridge.splashscreen.hide();
-const noSearch = { create: () => ({ toAsset: async () => ({}) }) };
 
 /** Opens the starting workspace of a configuration on a map, with nothing else around it. */
 export async function openMap(document: ConfigurationDocument, container: HTMLElement) {
   const lifetime = new Lifetime();
-  const models = createModels({
-    assetsProvider: [() => document],
-    extendedModelMangerConfigProperties: { search: noSearch, searchable: noSearch },
-  });
+  const models = createModels({ assetsProvider: [() => document] });
   const services = createServices({
     models,
     backendRestClient: () => Promise.reject(new Error('There is no backend')),

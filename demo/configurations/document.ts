@@ -25,16 +25,32 @@ interface MapOptions {
   readonly centre: readonly [lng: number, lat: number];
   /** Of the camera, in metres. */
   readonly height: number;
+  /** Towns are found by the feature service, unless the search backend is named here. */
+  readonly townSearch?: 'places' | 'gazetteer';
 }
 
 type ServiceMetadata = NonNullable<ConfigurationDocument['servicesMetadata']>[number];
 type WmsMetadata = Extract<ServiceMetadata, { type: 'wmsServiceMetadata' }>;
 type WmsLayer = Exclude<WmsMetadata['rootLayer'], string>;
 
+/** Feature services and databases must be told in which property to look. */
+export const searchablesByName = () =>
+  [
+    { id: 'countries', name: 'Countries', dataset: 'countries' },
+    { id: 'places', name: 'Towns', dataset: 'places' },
+  ].map((searchable) => ({ ...searchable, anyTextSupport: false, anyTextProperties: ['name'] }));
+
 const attribution = 'Natural Earth, GeoNames';
 
 /** A base map with layers of features over it. Tiles exist in web Mercator only, elsewhere the map service draws both. */
-export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions): Configuration => ({
+export const createMap = ({
+  id,
+  name,
+  displayCrs,
+  centre,
+  height,
+  townSearch = 'places',
+}: MapOptions): Configuration => ({
   id,
   name,
   createDocument: (address) => {
@@ -53,6 +69,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           mapCompositions: ['composition'],
           activeLegends: { main: 'legend' },
           activeCameraPositions: { main: 'start' },
+          activeSearches: { main: ['countries', townSearch] },
         },
       ],
       mapCompositions: [{ id: 'composition', name, legend: 'legend', cameraPosition: 'start' }],
@@ -98,7 +115,9 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           height,
         },
       ],
+      searchables: [...searchablesByName(), { id: 'gazetteer', name: 'Gazetteer', dataset: 'gazetteer' }],
       datasets: [
+        { id: 'gazetteer', sources: ['gazetteer'] },
         { id: 'towns', sources: ['towns'] },
         { id: 'base', sources: ['base'] },
         ...featureSources().map(({ id }) => ({ id, sources: [id] })),
@@ -121,6 +140,7 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           ? { id: 'base', type: 'slippyMapLayer', service: 'tiles' }
           : { id: 'base', type: 'wmsLayer', service: 'maps', layerName: baseMap.name },
         ...featureSources(),
+        { id: 'gazetteer', type: 'searchBackendDataset', service: 'search', backendDatasetId: 'places' },
       ],
       services: [
         {
@@ -138,6 +158,12 @@ export const createMap = ({ id, name, displayCrs, centre, height }: MapOptions):
           type: 'wfsService',
           url: `${address}/wfs`,
           serviceMetadata: 'featuresMetadata',
+        },
+        {
+          id: 'search',
+          name: 'Search backend',
+          type: 'searchBackendService',
+          url: `${address}/search-backend`,
         },
         {
           id: 'wmts',

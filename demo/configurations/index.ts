@@ -17,6 +17,7 @@ export const configurations: readonly Configuration[] = [
     displayCrs: 'EPSG:4326',
     centre: [15, 30],
     height: 40_000_000,
+    townSearch: 'gazetteer',
   }),
   createMap({
     id: 'grid',

@@ -4,7 +4,7 @@ import { baseMap } from '../map/layers';
 import { systems } from '../map/planes';
 import { baseMapFile, placesFile, storedTypes, tileRegions, tileTable } from '../packages';
 import { geometryColumnName } from '../packages/geopackage';
-import { type Configuration, createMap } from './document';
+import { type Configuration, createMap, searchablesByName } from './document';
 import { dot } from './feature-layers';
 
 /** Metres of camera height. */
@@ -34,7 +34,7 @@ const storedIn = (code: string) => [...new Set([code, ...systems.keys()])];
 
 const storedLayers = (): Pick<
   ConfigurationDocument,
-  'legends' | 'datasets' | 'featureSourceDescriptions' | 'services' | 'servicesMetadata'
+  'legends' | 'searchables' | 'datasets' | 'featureSourceDescriptions' | 'services' | 'servicesMetadata'
 > => ({
   legends: [
     {
@@ -67,6 +67,7 @@ const storedLayers = (): Pick<
       ],
     },
   ],
+  searchables: searchablesByName(),
   datasets: ['base', 'countries', 'cities', 'places'].map((id) => ({ id, sources: [id] })),
   featureSourceDescriptions: [
     { id: 'base', type: 'dbTileLayer', service: 'storedMap', layerName: tileTable },

@@ -7,12 +7,13 @@ import type { Control, ControlInputs } from '../interaction/control';
 import { createFeatureInfo } from '../interaction/feature-info';
 import { createBackButtonExit } from '../interaction/modes/back-button-exit';
 import { createFeaturePanel } from '../panel';
+import { createSearchBar, type Search } from '../search';
 import type { View } from '../view/plugins';
 import type { Edition } from './edition';
 
 /** All that the user works with. This list is the only place that names them. */
 export async function createControls(
-  inputs: ControlInputs,
+  inputs: ControlInputs & { readonly search: Search },
   startSideBarPlugins: readonly View[],
   edition: Edition,
 ): Promise<Control[]> {
@@ -23,6 +24,7 @@ export async function createControls(
   const controls: Control[] = [
     readFeaturePanel,
     featureInfo,
+    createSearchBar(inputs, readFeaturePanel, featureInfo),
     createLegend(inputs),
     createSettings(inputs),
     await createPosition(inputs),

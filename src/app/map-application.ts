@@ -9,6 +9,7 @@ import { getLogger } from '../kernel/logging';
 import { createMapGestures, MapModeDetector, SwitchingMapAdapter } from '../map';
 import { createMapAdapter, map2dTranslators } from '../map/leaflet';
 import { createModels } from '../model/models';
+import { createSearch } from '../search';
 import { createServices, type Services } from '../services';
 import { type ApplicationContext, logStep, type StartParts } from '../startup';
 import { pageElement } from '../view/page-element';
@@ -54,8 +55,20 @@ export async function createMapApplication(
       gpkg: { getImage: (reference) => data.gpkgImageProvider.getImage(reference) },
     },
   });
-  const workspace = createWorkspace({ models, services, activeSearchHandleMain: { loadModel: () => {} } });
-  const data = createData({ models, services, workspace, platform, lifetime });
+  const search = createSearch({ models, services });
+  const workspace = createWorkspace({
+    models,
+    services,
+    activeSearchHandleMain: search.activeSearchHandleMain,
+  });
+  const data = createData({
+    models,
+    services,
+    workspace,
+    platform,
+    lifetime,
+    extendedRecordsetFactoryPatterns: search.recordsetFactoryPatterns,
+  });
   const modes = await logStep(logger, 'Loading the start mode', () => createModes(models));
 
   const gestures = createMapGestures();
@@ -71,7 +84,18 @@ export async function createMapApplication(
   });
 
   const backButtonEventStream = fromEvent(globalThis.document, 'backbutton');
-  const rooms = { shell, models, services, workspace, data, map, modes, backButtonEventStream, lifetime };
+  const rooms = {
+    shell,
+    models,
+    services,
+    workspace,
+    data,
+    search,
+    map,
+    modes,
+    backButtonEventStream,
+    lifetime,
+  };
   const controls = await logStep(logger, 'Building the controls', () =>
     createControls(rooms, shell.startSideBarPlugins, edition),
   );

@@ -9,6 +9,4 @@ const carriedRecord = {
   }),
 };
 
-export const unreadCategories: ModelFactories = Object.fromEntries(
-  ['search', 'searchable', 'process'].map((category) => [category, carriedRecord]),
-);
+export const unreadCategories: ModelFactories = { process: carriedRecord };

@@ -9,6 +9,8 @@ const category = 'featureSourceDescription';
 
 /** Finds the description that a moniker names. What the legend shows comes before what the document merely holds. */
 export class FeatureSourceDescriptionProvider {
+  private readonly introduced = new Map<string, FeatureSourceModel>();
+
   constructor(
     private readonly assetsRepository: Pick<Models['assetsRepository'], 'findAssets'>,
     private readonly modelManager: Pick<Models['modelManager'], 'getModel'>,
@@ -17,8 +19,21 @@ export class FeatureSourceDescriptionProvider {
 
   readonly getByMoniker = async (moniker: string): Promise<FeatureSourceModel> => {
     checkIfIsNonEmptyString('moniker', moniker);
-    return (await this.findShown(moniker)) ?? this.findConfigured(moniker);
+    try {
+      return (await this.findShown(moniker)) ?? (await this.findConfigured(moniker));
+    } catch (error) {
+      const introduced = this.introduced.get(moniker);
+      if (introduced === undefined) throw error;
+      return introduced;
+    }
   };
+
+  /**
+   * Stands in where legend and document name none, or several: a search finds features in the sources of scripts too,
+   * and all datasets of one search service share a moniker.
+   */
+  readonly introduce = (moniker: string, description: FeatureSourceModel): void =>
+    void this.introduced.set(moniker, description);
 
   private async findShown(moniker: string): Promise<FeatureSourceModel | undefined> {
     const entries = await this.legendHandle.getFlattenedLegendEntries();

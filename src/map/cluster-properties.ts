@@ -99,6 +99,8 @@ export class ClusterPropertiesFactory {
     ]);
     return {
       ...this.sources.create({ legendEntryAsset: { dataset: datasetAsset } }),
+      // Search results come from many services: the first one's faults and delays are not those of all.
+      ...(display === 'pins' && { serviceAsset: null }),
       isVisible,
       opacity,
       styleAsset: { display, image },

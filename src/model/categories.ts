@@ -64,6 +64,7 @@ import {
 } from './legends';
 import { type ExpressionOperandModel, filterPatterns, type OperandModel, operandPatterns } from './operands';
 import { DbTileLayerFsd } from './raster-sources';
+import { Searchable, type SearchableModelBase, type SearchModel, SearchModelCreator } from './searches';
 import {
   EndpointMetadata,
   GpkgContentMetadata,
@@ -103,6 +104,8 @@ interface BuiltInModels {
   service: ServiceModel;
   featureSourceDescription: AnySourceModel;
   dataset: KindModel<typeof Dataset>;
+  searchable: SearchableModelBase;
+  search: SearchModel;
   joinSource: KindModel<typeof JoinSource>;
   projectionRules: KindModel<typeof ProjectionRulesFsd>;
   filter: ExpressionOperandModel;
@@ -172,6 +175,8 @@ const patterns: { readonly [C in keyof BuiltInModels]: readonly FactoryPattern<B
   service: baseServiceFactoryPatterns,
   featureSourceDescription: featureSourceDescriptionPatterns,
   dataset: anyRecord(Dataset),
+  searchable: anyRecord(Searchable),
+  search: [{ creator: SearchModelCreator }],
   joinSource: anyRecord(JoinSource),
   projectionRules: anyRecord(ProjectionRulesFsd),
   filter: filterPatterns,

@@ -9,16 +9,9 @@ import { createModels } from './models';
 import { sampleConfiguration } from './sample';
 import type { WorkspaceModel } from './workspaces';
 
-const plainModels = { create: (asset: object) => ({ toAsset: async () => ({ ...asset }) }) };
-const extendedModelMangerConfigProperties = {
-  searchable: plainModels,
-  search: plainModels,
-};
-
 const contextOf = (...documents: PlainObject[]) =>
   createModels({
     assetsProvider: documents.map((document) => () => document),
-    extendedModelMangerConfigProperties,
   });
 
 const sample = () => contextOf(sampleConfiguration('https://maps.example') as unknown as PlainObject);
@@ -46,8 +39,15 @@ describe('every category', () => {
     operand: { operator: 'literal', value: { of: [1] } },
     includePropertyValueStyleEntry: { styleValueReference: 'radius', propertyName: 'p' },
   };
-  // These two are read through other models, or answer plain values.
-  const unwritten = ['configuration', 'cameraPosition', 'mapComposition', 'workspace'];
+  // These are read through other models, or answer plain values.
+  const unwritten = [
+    'configuration',
+    'cameraPosition',
+    'mapComposition',
+    'workspace',
+    'search',
+    'searchable',
+  ];
   const categories = Object.keys(createModelFactories({ asyncGeometryFactory: { create: vi.fn() } })).filter(
     (category) => !unwritten.includes(category),
   );

@@ -58,7 +58,7 @@ const customSearchChecks = (asset: unknown): void => {
 };
 
 /** A source that a customization script supplies: it takes the text and answers a search function. */
-export type CustomSearchHandler = (text: string) => unknown;
+export type CustomSearchHandler = (text: string | null) => unknown;
 
 export const CustomSearchDatasetFsd = recordKind(
   'CustomSearchDatasetFsd',

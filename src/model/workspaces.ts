@@ -13,15 +13,7 @@ import {
   referenceRecord,
   references,
   requiredReference,
-  type Serialisable,
 } from './kit';
-
-/** Searches and processes are read by other rooms; a workspace only holds them. */
-declare module './document/model-manager' {
-  interface ModelTypes {
-    search: Serialisable;
-  }
-}
 
 /** What belongs together on the screen: legends, camera positions and searches, and which of them are active. */
 

@@ -5,6 +5,7 @@ import { ownMember } from '../kernel/objects';
 import { createDeferred, type Deferred } from '../kernel/promises';
 import type { ModelProvider } from '../model/document/model-manager';
 import { flattenLegendEntries, type LegendModelBase } from '../model/legends';
+import type { SearchModel } from '../model/searches';
 import type { WorkspaceModel } from '../model/workspaces';
 import type { ActiveCameraPositionHandle } from './active-camera';
 import type { ActiveLegendHandle } from './active-legend';
@@ -17,8 +18,7 @@ interface Loadable<M> {
   loadModel(model: M): unknown;
 }
 
-/** What holds a search. The model is the one of the category "search". */
-export type SearchHandle = Loadable<never>;
+export type SearchHandle = Loadable<SearchModel>;
 
 function checkGiven(name: string, value: unknown, rule: string): void {
   if (value === null) throw new Error(`ArgumentNull: ${name} is null.`);
@@ -109,7 +109,7 @@ export class ActiveWorkspaceHandle extends AnnouncingSource<{
     return loads.flat();
   }
 
-  private async getSearches(workspace: WorkspaceModel): Promise<Record<string, unknown>> {
+  private async getSearches(workspace: WorkspaceModel): Promise<Record<string, SearchModel>> {
     const searches = Object.entries(await workspace.getActiveSearches()).map(async ([name, searchables]) => [
       name,
       await this.modelManager.getModel('search', searchables),

@@ -3,17 +3,13 @@ import { createDeferred, nextTask } from '../kernel/promises';
 import { createModels } from '../model/models';
 import { sampleConfiguration } from '../model/sample';
 import type { Sample } from '../model/sample/document';
+import type { SearchModel } from '../model/searches';
 import { createWorkspace } from './compose';
 import { MapCompositionChangeController } from './map-composition-change';
 
-const plainModels = { create: (asset: object) => ({ asset, toAsset: async () => ({ ...asset }) }) };
-
 function openSample(changes: Partial<Sample>) {
   const document = { ...sampleConfiguration('https://maps.example'), ...changes };
-  const models = createModels({
-    assetsProvider: [() => document],
-    extendedModelMangerConfigProperties: { searchable: plainModels, search: plainModels },
-  });
+  const models = createModels({ assetsProvider: [() => document] });
   const services = {
     capabilitiesDetectorFactory: { create: vi.fn() },
     hereCapabilitiesDetector: { verifyIfLayerIsInDarkMode: vi.fn() },
@@ -21,7 +17,7 @@ function openSample(changes: Partial<Sample>) {
   const events: string[] = [];
   const record = (event: string): number => events.push(event);
   const activeSearchHandleMain = {
-    loadModel: vi.fn((_search: { readonly asset: readonly unknown[] }) => record('search')),
+    loadModel: vi.fn((_search: SearchModel) => record('search')),
   };
   const workspace = createWorkspace({ models, services, activeSearchHandleMain });
   workspace.activeLegendHandleMain.on('legendChanged', record);
@@ -51,9 +47,9 @@ describe('a configuration load', () => {
     ]);
     expect(await activeLegendHandleMain.getFlattenedLegendEntries()).toHaveLength(14);
     const [search] = activeSearchHandleMain.loadModel.mock.calls[0]!;
-    expect(await Promise.all(search.asset)).toMatchObject([
-      { asset: { id: 'hydrants' } },
-      { asset: { id: 'stored-hydrants' } },
+    expect((await search.getSearchables()).map((each) => each.getId())).toEqual([
+      'hydrants',
+      'stored-hydrants',
     ]);
     expect((await context.currentCrsProvider.getCurrentDisplayCrs()).getCode()).toBe('EPSG:3857');
   });

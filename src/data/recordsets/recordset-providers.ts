@@ -1,4 +1,4 @@
-import type { CRSManager } from '../../geo';
+import type { CRSManager, CrsRequest } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
 import { IdGen } from '../../kernel/ids';
 import { getLogger } from '../../kernel/logging';
@@ -25,7 +25,7 @@ export class SearchRecordsetProvider {
     dataset: Pending<Pick<DatasetModelBase, 'getSources'>>,
     format: string,
     maxFeatures?: number,
-    crsCode?: string,
+    crsCode?: CrsRequest,
   ): Promise<Recordset> => {
     const [source] = await (await dataset).getSources();
     checkThat(source !== undefined, 'dataset must have a source');

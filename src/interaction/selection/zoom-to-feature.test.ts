@@ -71,3 +71,9 @@ it('stays where it is for a pick without a place, and goes on after one that fai
   await handle.loadModel({ getFeatureCollection: () => Promise.reject(new Error('Unreadable')) });
   expect(await pick(point(0, 0))).toBeDefined();
 });
+
+it('stays where it is for a pick beyond the area of a national grid', async () => {
+  const { pick } = setUp('EPSG:2180');
+  expect(await pick(new Point(mapCrs('EPSG:4326'), [-33.9, 151.2]))).toBeUndefined();
+  expect(await pick(new Point(mapCrs('EPSG:4326'), [52, 19]))).toBeDefined();
+});

@@ -1,4 +1,11 @@
-import type { CoordinatesTransformer, Feature, Geometry } from '../../geo';
+import {
+  type CoordinatesTransformer,
+  type CrsBase,
+  encloseBox,
+  type Feature,
+  type Geometry,
+  wgs84,
+} from '../../geo';
 import { linesOfItem } from '../../geo/coordinate-extractors';
 import type { Listenable } from '../../kernel/contracts';
 import { Factory, type FactoryPattern } from '../../kernel/factories';
@@ -10,7 +17,7 @@ import { getResolutionsForCRS, getZoomLevel } from '../../map/zoom-levels';
 import type { ActiveCameraPositionHandle, CameraChange } from '../../workspace';
 
 export interface ZoomGeometryChangeDescriptionProvider {
-  /** Nothing for a feature without a place. */
+  /** Nothing for a feature without a place on the map. */
   getCameraPositionChangeDescription(feature: Feature): Promise<CameraChange | undefined>;
 }
 
@@ -77,11 +84,19 @@ export const DefaultZoomGeometryChangeDescriptionProvider = ({
     const { mapadapter, minHeight } = await map.getContext();
     const [crs, size] = await Promise.all([mapadapter.getDisplayCRSEnu(), mapadapter.getSize()]);
     const box = findExtent(await models.coordinatesTransformer.transformGeometry(geometry, crs));
+    if (box === undefined || !isOnMap(box, crs)) return undefined;
     // A box that is smaller than the map can show would put the feature in the middle, at the panel's edge.
     const finestLevel = getZoomLevel(Math.max(nearestHeight, minHeight), size);
-    return box && { bbox: frameInUpperHalf(box, size, getResolutionsForCRS(crs)[finestLevel]!), crs };
+    return { bbox: frameInUpperHalf(box, size, getResolutionsForCRS(crs)[finestLevel]!), crs };
   },
 });
+
+/** The camera cannot leave the area of a national grid: it would stop at the edge, and show that as the feature's place. */
+function isOnMap([minX, minY, maxX, maxY]: EastNorthBox, crs: CrsBase): boolean {
+  const { west, south, east, north } = crs.getWgs84BBox();
+  const area = encloseBox([west, south, east < west ? east + 360 : east, north], wgs84('enu'), crs);
+  return area === undefined || (minX <= area[2] && maxX >= area[0] && minY <= area[3] && maxY >= area[1]);
+}
 
 /** How much of the upper half a feature may take: the rest keeps it off the edges, the search bar and the panel. */
 const share = { x: 0.8, y: 0.5 };

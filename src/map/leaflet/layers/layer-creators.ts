@@ -10,6 +10,8 @@ import { bingMapsLayerCreator } from './bing-maps-layer';
 import { simpleImageLayerCreator } from './image-file-layer';
 import { gpkgTileLayerCreator } from './package-tile-layer';
 import { qaptLayerCreator } from './qapt-layers';
+import { searchLayerCreator } from './search-layer';
+import type { Map2DTooltipManager } from './search-tooltips';
 import { createHereLayer, createOsmLayer } from './template-layers';
 import { wmsLayerCreator, zentroPlatformWmsLayerCreator } from './wms-layers';
 import { wmtsLayerCreator } from './wmts-layer';
@@ -20,12 +22,14 @@ export interface LayerInputs {
   readonly data: Data;
   /** Tells when the network is back. */
   readonly network: NetworkConnectionStatusEmitter;
+  /** Without one, the pins of a search have no pop-ups. */
+  readonly tooltipManager?: Map2DTooltipManager;
   readonly lifetime: Lifetime;
 }
 
-/** Which layer shows which kind of service, those of others first. Kinds without a row are not shown. */
+/** Which layer shows which kind of service: after search results, those of others first. Kinds without a row are not shown. */
 export function createLayerCreators(
-  { models, services, data }: LayerInputs,
+  { models, services, data, tooltipManager }: LayerInputs,
   extendedLayerCreatorFactoryPatterns: readonly LayerCreatorRow<L.Layer>[],
 ): LayerCreatorRow<L.Layer>[] {
   const { crsManager, modelManager } = models;
@@ -33,6 +37,7 @@ export function createLayerCreators(
   const capabilities = { crsManager, modelManager, capabilitiesDetectorFactory };
   const createWmsLayer = answeringTaps('wms', wmsLayerCreator(capabilities), { models, services });
   return [
+    [{ searchable: true }, searchLayerCreator(data.searchRecordsetProvider, tooltipManager)],
     ...extendedLayerCreatorFactoryPatterns,
     [{ service: { type: 'osmService' } }, createOsmLayer],
     [{ service: { type: 'bingMapsService' } }, bingMapsLayerCreator()],

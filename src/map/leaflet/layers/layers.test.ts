@@ -1,9 +1,10 @@
 import L from 'leaflet';
 import pictureUrl from 'leaflet/dist/images/layers.png';
-import { type Observable, of, throwError } from 'rxjs';
+import { Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Feature, Point } from '../../../geo';
 import type { PlainObject } from '../../../kernel/checks';
+import { I18n } from '../../../kernel/i18n';
 import { Lifetime } from '../../../kernel/lifetime';
 import { SCHEMA_V10 } from '../../../model/document/schema-versions';
 import { createModels } from '../../../model/models';
@@ -16,6 +17,7 @@ import '../map.css';
 import { bingMapsLayerCreator, quadkeyOf } from './bing-maps-layer';
 import { simpleImageLayerCreator } from './image-file-layer';
 import { searchLayerCreator } from './search-layer';
+import { Map2DTooltipManager } from './search-tooltips';
 import { createHereLayer, createOsmLayer } from './template-layers';
 import { wmsLayerCreator, zentroPlatformWmsLayerCreator } from './wms-layers';
 
@@ -258,28 +260,62 @@ describe('Bing Maps', () => {
 });
 
 describe('search results', () => {
-  const found = (records: Observable<Feature>) =>
-    createLayer(searchLayerCreator({ getRecordset: async () => ({ getRecords: () => records }) }), {
-      service: {},
-    });
+  const pinAt = async (latitude: number, longitude: number, properties = {}) =>
+    new Feature(new Point(await models.crsManager.getCRS('EPSG:4326'), [latitude, longitude]), properties);
 
-  it('are pins on the map', async () => {
+  async function showResults(tooltipManager?: Map2DTooltipManager) {
     await openMap();
-    const crs = await models.crsManager.getCRS('EPSG:4326');
-    const { layer } = await found(
-      of(new Feature(new Point(crs, [52, 21])), new Feature(new Point(crs, [51, 20]))),
-    );
-    await show(layer);
-    const pins = (layer as L.FeatureGroup).getLayers() as L.Marker[];
-    expect(pins.map((pin) => pin.getLatLng())).toEqual([L.latLng(52, 21), L.latLng(51, 20)]);
-    expect(pins[0]!.options.opacity).toBe(0.5);
+    const records = new Subject<Feature>();
+    const provider = { getRecordset: async () => ({ getRecords: () => records }) };
+    const { layer } = await createLayer(searchLayerCreator(provider, tooltipManager), { service: {} });
+    const listener = { ...deaf, onLoad: vi.fn(), onFailure: vi.fn() };
+    widget.addLayer(layer, listener);
+    return { records, layer, listener, pins: () => (layer as L.FeatureGroup).getLayers() as L.Marker[] };
+  }
+
+  it('are pins as they arrive, and stay when the reading fails', async () => {
+    const { records, listener, pins } = await showResults();
+    records.next(await pinAt(52, 21));
+    expect(pins().map((pin) => [pin.getLatLng(), pin.options.opacity])).toEqual([[L.latLng(52, 21), 0.5]]);
+    expect(listener.onLoad).not.toHaveBeenCalled();
+    records.error(new Error('no answer'));
+    expect(pins()).toHaveLength(1);
+    expect(listener.onFailure).toHaveBeenCalledOnce();
   });
 
-  it('that cannot be read leave an empty layer', async () => {
-    const error = vi.spyOn(console, 'error').mockImplementation(() => {});
-    await openMap();
-    const { layer } = await found(throwError(() => new Error('no answer')));
-    expect(await show(layer)).toEqual([]);
-    expect(error).toHaveBeenCalledOnce();
+  it('are no longer read once they have left the map', async () => {
+    const { records, layer } = await showResults();
+    expect(records.observed).toBe(true);
+    widget.removeLayer(layer);
+    expect(records.observed).toBe(false);
+  });
+
+  it('can have a tooltip, which follows the pointer until a click pins it', async () => {
+    const panel = Object.assign(document.createElement('div'), { id: 'moreInfo' });
+    document.body.append(panel);
+    lifetime.add(() => panel.remove());
+    const fillMoreInfoPanel = vi.fn();
+    const getTemplateForType = (kind: string) => `<b onclick="steal()">${kind}</b>`;
+    const { records, pins } = await showResults(
+      new Map2DTooltipManager({ getTemplateForType, fillMoreInfoPanel }, new I18n({})),
+    );
+    records.next(await pinAt(52, 21, { serviceType: 'HerePlaces', type: 'Town' }));
+    const pin = pins()[0]!;
+    const popupAfter = (...types: string[]) => {
+      for (const type of types) pin.getElement()!.dispatchEvent(new MouseEvent(type, { bubbles: true }));
+      return pin.isPopupOpen() ? pin.getPopup()!.getElement()! : undefined;
+    };
+
+    const hovered = popupAfter('mouseover')!;
+    expect(hovered.className).toContain('popup-on-hover tooltip-hereplaces tooltip-hereplaces-town');
+    expect(hovered.querySelector('b')!.outerHTML).toBe('<b>tooltip</b>');
+    expect(hovered.querySelector('a')!.text).toBe('More info');
+    expect(popupAfter('mouseout')).toBeUndefined();
+
+    const pinned = popupAfter('mouseover', 'click', 'mouseout')!;
+    expect(pinned.className).toContain('popup-on-click');
+    expect(fillMoreInfoPanel.mock.calls).toEqual([[getTemplateForType('detailed')]]);
+    pinned.querySelector<HTMLElement>('.leaflet-popup-close-button')!.click();
+    expect(popupAfter('mouseover')!.className).toContain('popup-on-hover');
   });
 });

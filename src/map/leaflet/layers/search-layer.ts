@@ -1,49 +1,62 @@
 import L from 'leaflet';
-import { lastValueFrom, type Observable, toArray } from 'rxjs';
+import type { Subscription } from 'rxjs';
+import type { SearchRecordsetProvider } from '../../../data';
 import type { Feature } from '../../../geo';
-import { getLogger, logFailure } from '../../../kernel/logging';
-import type { DatasetModelBase } from '../../../model/composed-sources';
 import type { LayerCreator } from '../../legend-display';
+import { latLngDefinition } from '../../map-renderer';
 import { GeoJsonMap2DFactory } from '../features/widget-layers';
+import { tellFailure } from '../layer-status';
+import type { Map2DTooltipManager } from './search-tooltips';
 
-/** Reads the first features of a search. */
-export interface SearchRecordsetProvider {
-  getRecordset(
-    dataset: DatasetModelBase,
-    format: string,
-    maxFeatures: number,
-    crsCode: string,
-  ): Promise<{ getRecords(): Observable<Feature> }>;
-}
-
+/** Asked of each source. Search services have limits of their own. */
 const mostResults = 10;
-const logger = getLogger('SearchLayer');
 const shapes = new GeoJsonMap2DFactory<L.Layer & { toGeoJSON(): unknown }>(L as never);
 
-/** Shows what a search has found, mostly as pins. They come when the layer is on the map already. */
+/** Shows what a search finds as it arrives: points as pins, anything else as its shape. */
 export const searchLayerCreator =
-  (searchRecordsetProvider: SearchRecordsetProvider): LayerCreator<L.Layer> =>
+  (
+    searchRecordsetProvider: Pick<SearchRecordsetProvider, 'getRecordset'>,
+    tooltipManager?: Pick<Map2DTooltipManager, 'setTooltip'>,
+  ): LayerCreator<L.Layer> =>
   async (cluster) => {
     const dataset = await cluster.getLegendEntries()[0]!.getDataset();
     const recordset = await searchRecordsetProvider.getRecordset(
       dataset,
       'internal',
       mostResults,
-      'EPSG:4326',
+      latLngDefinition,
     );
     const layer = L.featureGroup();
-    const showResults = async (): Promise<void> => {
-      for (const feature of await lastValueFrom(recordset.getRecords().pipe(toArray()))) {
-        const shape = shapes.createFeatureFromInternal(feature);
-        if (shape === undefined) continue;
-        if (shape instanceof L.Marker) shape.setOpacity(cluster.opacity);
-        layer.addLayer(shape);
+    const show = (feature: Feature): void => {
+      const shape = shapes.createFeatureFromInternal(feature);
+      if (shape === undefined) return;
+      if (shape instanceof L.Marker) {
+        // The list names the hits for keys and screen readers, and a pin without a pop-up must not swallow a drag.
+        L.setOptions(shape, {
+          opacity: cluster.opacity,
+          keyboard: false,
+          interactive: !!tooltipManager,
+          alt: '',
+        });
       }
+      tooltipManager?.setTooltip(feature, shape);
+      layer.addLayer(shape);
     };
-    layer.once('add', () => {
-      showResults()
-        .catch(logFailure(logger, 'Reading the search results'))
-        .then(() => layer.fire('load'));
+    let reading: Subscription | undefined;
+    let isComplete = false;
+    // A map that is built anew takes the layer off and puts it on again.
+    layer.on('add', () => {
+      if (isComplete) return;
+      layer.clearLayers();
+      reading = recordset.getRecords().subscribe({
+        next: show,
+        error: (error) => tellFailure(layer, { error }),
+        complete: () => {
+          isComplete = true;
+          layer.fire('load');
+        },
+      });
     });
+    layer.on('remove', () => reading?.unsubscribe());
     return { displayed: true, layer, type: 'search' };
   };

@@ -1,0 +1,223 @@
+import type { Page } from 'playwright';
+import { type MapOptions, test } from './fixtures';
+import type { User } from './user';
+
+/** The towns of this one are found by the search backend, those of the others by the feature service or a database. */
+const withBackend = 'World in latitude and longitude';
+const backendStart = '/search-backend/search/places';
+
+async function openSearch(user: User) {
+  const { page } = user;
+  await user.press('Search');
+  const [bar, input] = [page.getByRole('search'), page.getByRole('searchbox')];
+  const rows = page.locator('.x-boundlist-item');
+  await input.waitFor();
+  return {
+    page,
+    bar,
+    input,
+    rows,
+    panel: page.locator('#features-panel'),
+    pins: page.locator('.leaflet-marker-pane .leaflet-marker-icon[src*="marker-icon"]'),
+    names: async () => (await rows.allInnerTexts()).map((text) => text.split('\n')[0]!.trim()),
+    status: () => bar.getByRole('status').innerText(),
+    finished: () => page.locator('.searchLoaderItem.animate').first().waitFor({ state: 'detached' }),
+    pressBack: () => page.evaluate(() => document.dispatchEvent(new Event('backbutton'))),
+  };
+}
+
+/** Keeps the requests that match until they are let go. */
+async function hold(page: Page, address: RegExp) {
+  let release!: () => void;
+  const released = new Promise<void>((resolve) => (release = resolve));
+  const asked = page.waitForRequest(address);
+  await page.route(address, (route) => released.then(() => route.continue()).catch(() => {}));
+  return { asked, release };
+}
+
+test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline'])(
+  'a town is found, framed above its panel and gone with the bar in "%s"',
+  async (name, { openMap, expect }) => {
+    const user = await openMap(name);
+    const { bar, input, rows, pins, panel, names, pressBack, page } = await openSearch(user);
+    await page.keyboard.type('Zakopan');
+    // A database is fetched at its first opening.
+    await expect.poll(names, { timeout: 60_000 }).toEqual(['Zakopane']);
+    await expect.poll(() => pins.count()).toBe(1);
+
+    await rows.click();
+    await panel.getByText('Zakopane').waitFor();
+    const tip = async () => {
+      const { x, y, width, height } = (await pins.boundingBox())!;
+      return Math.hypot(x + width / 2 - 180, y + height - 185);
+    };
+    await expect.poll(tip).toBeLessThan(6);
+    expect(await rows.isVisible()).toBe(false);
+
+    // The full screen is the panel's own step; the next press closes it and leads back to the list.
+    await user.press('Expand');
+    await panel.getByRole('button', { name: 'Back' }).waitFor();
+    await pressBack();
+    await page.getByRole('button', { name: 'Expand' }).waitFor();
+    expect(await rows.isVisible()).toBe(false);
+    await pressBack();
+    await panel.waitFor({ state: 'hidden' });
+    await rows.click();
+    await panel.getByText('Zakopane').waitFor();
+
+    await bar.getByRole('button', { name: 'Map' }).click();
+    await panel.waitFor({ state: 'hidden' });
+    await expect.poll(() => pins.count()).toBe(0);
+    await user.press('Legend');
+    await page.locator('#legendPanelView .layer-name').first().waitFor();
+    expect(await page.getByText('Search results').count()).toBe(0);
+    await pressBack();
+    await user.press('Search');
+    expect([await input.inputValue(), await rows.count()]).toEqual(['', 0]);
+  },
+);
+
+test.concurrent('letters ask once after the pause, and a newer text leaves only its own hits', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const user = await openMap(withBackend, { prepare: ({ page }) => page.clock.install() });
+  const { page, names, pins, finished } = await openSearch(user);
+  const early = await hold(page, /freetext\/Za$/);
+  await page.keyboard.type('Za');
+  await early.asked;
+
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 60_000);
+  for (const letter of 'kopan') {
+    await page.keyboard.type(letter);
+    await page.clock.runFor(450);
+  }
+  await page.clock.resume();
+  await expect.poll(names).toEqual(['Zakopane']);
+  await expect.poll(() => pins.count()).toBe(1);
+  // The list and the map ask, each for itself.
+  expect(demo.controls.count(backendStart)).toBe(2);
+
+  early.release();
+  await finished();
+  expect([await names(), await pins.count()]).toEqual([['Zakopane'], 1]);
+});
+
+const allSources: MapOptions = {
+  change: ({ workspaces, searchables }) => {
+    searchables!.push({ id: 'broken', name: 'Broken', dataset: 'nowhere' });
+    workspaces[0]!.activeSearches = { main: ['broken', 'missing', 'gazetteer', 'places'] };
+  },
+};
+
+test.concurrent('a slow, a failing and an unreadable source each cost only their own hits', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const user = await openMap('World map', allSources);
+  const { page, input, rows, pins, panel, names, status, finished } = await openSearch(user);
+  demo.controls.spoil('/search-backend', { status: 500 });
+  await input.fill('Zakopan');
+  await expect.poll(status).toBe('Could not search in: Broken, Gazetteer');
+  await expect.poll(names).toEqual(['Zakopane']);
+  await expect.poll(() => pins.count()).toBe(1);
+
+  demo.controls.reset();
+  const slow = await hold(page, /freetext/);
+  await user.press('Broken');
+  await expect.poll(status).toBe('Still searching in: Gazetteer');
+  await expect.poll(() => pins.count()).toBe(1);
+
+  // What arrives after a pick does not lead back to the list.
+  await rows.click();
+  await panel.getByText('Zakopane').waitFor();
+  slow.release();
+  await expect.poll(() => rows.count()).toBe(2);
+  await expect.poll(() => pins.count()).toBe(2);
+  await finished();
+  expect(await rows.first().isVisible()).toBe(false);
+  await input.fill('Zakopanx');
+  await page.getByText('Nothing found.').waitFor();
+});
+
+test.concurrent('a search without a network says so, and runs again when it is back', async ({
+  openMap,
+  expect,
+}) => {
+  const { page, input, names, status } = await openSearch(await openMap());
+  await page.context().setOffline(true);
+  await input.fill('Zakopan');
+  await expect.poll(status).toBe('No network. Could not search in: Countries, Towns');
+  await page.context().setOffline(false);
+  await expect.poll(names).toEqual(['Zakopane']);
+});
+
+test.concurrent('closing the bar ends its search', async ({ openMap, expect }) => {
+  const user = await openMap(withBackend);
+  const { page, bar, input, rows, pins, pressBack } = await openSearch(user);
+  const slow = await hold(page, /freetext/);
+  await input.fill('Zakopan');
+  await slow.asked;
+  const cancelled = page.waitForEvent('requestfailed', (request) => request.url().includes('freetext'));
+  await pressBack();
+  await cancelled;
+  slow.release();
+  await page.getByRole('button', { name: 'Search' }).waitFor();
+  expect([await bar.isVisible(), await rows.count(), await pins.count()]).toEqual([false, 0, 0]);
+});
+
+test.concurrent('a thousand hits come page by page, and scroll to the last', async ({ openMap, expect }) => {
+  const { input, rows, pins, page } = await openSearch(await openMap(withBackend));
+  await input.fill('ville');
+  await expect.poll(() => pins.count(), { timeout: 30_000 }).toBe(1000);
+  const scrollOn = async () => {
+    await page.locator('.searchResultList').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+    return rows.count();
+  };
+  await expect.poll(scrollOn, { timeout: 30_000, interval: 20 }).toBe(1000);
+});
+
+test.concurrent('signs in a text are searched and shown as they stand', async ({ openMap, expect }) => {
+  const user = await openMap('World map', allSources);
+  const { page, input, names, rows } = await openSearch(user);
+  for (const [text, name] of [
+    ["L'Aquila", "L'Aquila"],
+    ['St. Cath', 'St. Catharines'],
+  ] as const) {
+    await input.fill(text);
+    await expect.poll(names).toEqual([name, name]);
+  }
+
+  // No town of the demo has such a name: this backend finds whatever it is asked for.
+  await page.route(/freetext/, (route) => {
+    const token = decodeURIComponent(route.request().url().split('/').at(-1)!);
+    return route.fulfill({ json: { token } });
+  });
+  await page.route(/search\/token/, (route) => {
+    const properties = { name: `${decodeURIComponent(route.request().url().split('/').at(-1)!)} <i>Inn` };
+    const geometry = { type: 'Point', coordinates: [19, 52] };
+    return route.fulfill({ json: { results: [{ type: 'Feature', geometry, properties }], final: true } });
+  });
+  const text = '<b>100% R&D/#1?';
+  await input.fill(text);
+  await expect.poll(names).toEqual([`${text} <i>Inn`]);
+  expect(await rows.locator('.webgis-search-match').innerText()).toBe(text);
+});
+
+test.concurrent('a hit of one of two datasets of a backend opens its panel', async ({ openMap }) => {
+  const user = await openMap(withBackend, {
+    change: ({ featureSourceDescriptions }) =>
+      featureSourceDescriptions.push({
+        id: 'streets',
+        type: 'searchBackendDataset',
+        service: 'search',
+        backendDatasetId: 'streets',
+      }),
+  });
+  const { input, rows, panel } = await openSearch(user);
+  await input.fill('Zakopan');
+  await rows.click();
+  await panel.getByText('Zakopane').waitFor();
+});

@@ -1,0 +1,37 @@
+import { defer, map, mergeAll, type Observable } from 'rxjs';
+import type { Data } from '../../data';
+import { IdGen } from '../../kernel/ids';
+import { FeatureMetadata } from '../../map';
+import { DatasetModel, QueryFsdModel } from '../../model/composed-sources';
+import type { SearchableModelBase } from '../../model/searches';
+import { monikerOf } from '../../model/source-kit';
+import { anyOf, matchesOf } from '../filters';
+import type { SearchHit } from './view-model';
+
+export type SearchRecordsets = Pick<Data['searchRecordsetProvider'], 'getRecordset'>;
+
+/** Asked of each source. Search services have limits of their own. */
+const mostHits = 10;
+
+/** What the first source of a searchable finds for a text, as it arrives. */
+export const findHits = (
+  searchable: SearchableModelBase,
+  text: string,
+  recordsets: SearchRecordsets,
+): Observable<SearchHit> =>
+  defer(async () => {
+    const [source] = (await (await searchable.getSearchDataset())?.getSources()) ?? [];
+    if (source === undefined) throw new Error('The dataset has no source');
+    const query = new QueryFsdModel(source, anyOf(await matchesOf(searchable, text)));
+    const dataset = new DatasetModel(IdGen(), [query]);
+    const metadata = new FeatureMetadata(await monikerOf(source), dataset);
+    const displayPropertyName = await searchable.getDisplayPropertyName();
+    const recordset = await recordsets.getRecordset(dataset, 'internal', mostHits, 'WGS:84');
+    return recordset.getRecords().pipe(
+      map((feature) => {
+        const properties = feature.getProperties();
+        if (displayPropertyName) properties.Title = properties[displayPropertyName];
+        return { feature, metadata };
+      }),
+    );
+  }).pipe(mergeAll());

@@ -1,0 +1,108 @@
+import { filter, fromEvent, merge, type Observable } from 'rxjs';
+import type { Control, ControlInputs } from '../../interaction/control';
+import type { FeatureInfoCompletedEventListener, FoundFeatures } from '../../interaction/feature-info';
+import { DomElementsModeController, ModeController } from '../../interaction/modes/mode-controllers';
+import { filterStreamByMode } from '../../interaction/modes/mode-streams';
+import type { ModeHandle } from '../../interaction/modes/modes';
+import { SelectedFeaturesZoomController } from '../../interaction/selection/zoom-to-feature';
+import { eventStream } from '../../kernel/events';
+import { ActiveModelHandle } from '../../kernel/handles';
+import { getLogger, logFailure } from '../../kernel/logging';
+import { escapeStream, pageElement } from '../../view/page-element';
+import type { ActiveSearchHandle } from '../active-search';
+import type { FeatureAndMetadataCollectionModel, FeatureAndMetadataModel } from '../picked-features';
+import { SimpleSearchController } from '../result-entry';
+import { TemplateManager } from '../templates/template-manager';
+import { SearchBarView } from './view';
+import { SearchBarViewModel } from './view-model';
+
+interface SearchBarInputs extends ControlInputs {
+  readonly search: { readonly activeSearchHandleMain: ActiveSearchHandle };
+}
+
+/** The feature panel, as far as it shares the back button with the bar. */
+interface Panel {
+  readonly featurePanelSubmodeHandle: ModeHandle;
+  getLayout(): string;
+}
+
+interface FeatureInfo {
+  readonly featureInfoCompletedEventListener: Pick<FeatureInfoCompletedEventListener, 'perform'>;
+}
+
+const logger = getLogger('SearchBar');
+
+/** The search bar with its button and its mode, the pins of its hits, and the way of a picked hit into the panel. */
+export function createSearchBar(inputs: SearchBarInputs, panel: Panel, featureInfo: FeatureInfo) {
+  const { shell, search, workspace, data, backButtonEventStream, lifetime } = inputs;
+  const { activeSearchHandleMain } = search;
+  const { networkConnectionStatusProvider, networkConnectionStatusEmitter } = shell.platform;
+  SimpleSearchController(activeSearchHandleMain, workspace.activeLegendHandleMain, lifetime);
+
+  const selectedFeaturesHandleMain = new ActiveModelHandle<FeatureAndMetadataCollectionModel>();
+  SelectedFeaturesZoomController(selectedFeaturesHandleMain, inputs);
+  lifetime.on(selectedFeaturesHandleMain, 'model-changed', async (_event, picked) => {
+    const pairs = await picked.getFeatureAndMetadataCollection();
+    const found = await Promise.all(pairs.map((pair) => asFound(pair, data)));
+    await featureInfo.featureInfoCompletedEventListener.perform(found);
+  });
+
+  const templateManager = new TemplateManager(shell);
+  templateManager.initialize().catch(logFailure(logger, 'Reading the descriptor of the result templates'));
+  const viewModel = new SearchBarViewModel({
+    templateManager,
+    i18n: shell.i18nControlsTranslator,
+    isOnline: networkConnectionStatusProvider.isOnline,
+    lifetime,
+  });
+  const searchBarView = new SearchBarView({
+    viewModel,
+    activeSearchHandle: activeSearchHandleMain,
+    selectedFeaturesHandle: selectedFeaturesHandleMain,
+    searchRecordsetProvider: data.searchRecordsetProvider,
+    lifetime,
+  });
+  const element = pageElement('searchBarView');
+  searchBarView.render(element);
+
+  const backPresses = pressesPast(panel, backButtonEventStream);
+  lifetime.subscribe(
+    merge(eventStream(viewModel, 'go-back'), backPresses, escapeStream(element)),
+    viewModel.changeView,
+  );
+  lifetime.on(networkConnectionStatusEmitter, 'online', () => {
+    if (viewModel.failureMessage() !== '' && viewModel.currentTemplate() === 'results') viewModel.searchNow();
+  });
+
+  const searchButton = pageElement('searchButton');
+  searchButton.hidden = false;
+  const control = {
+    application: {
+      map: [new DomElementsModeController([searchButton])],
+      search: [new ModeController([searchBarView])],
+    },
+    triggers: {
+      application: {
+        search: [fromEvent(searchButton, 'click')],
+        map: [eventStream(viewModel, 'control-closed')],
+      },
+    },
+  } as const satisfies Control;
+  return { ...control, selectedFeaturesHandleMain, templateManager };
+}
+
+/** While the panel or one of its screens covers the bar, the back button is theirs alone. */
+const pressesPast = (panel: Panel, presses: Observable<unknown>): Observable<unknown> =>
+  presses.pipe(
+    filterStreamByMode(panel.featurePanelSubmodeHandle, 'none'),
+    filter(() => panel.getLayout() !== 'fullscreen'),
+  );
+
+async function asFound(pair: FeatureAndMetadataModel, data: ControlInputs['data']): Promise<FoundFeatures> {
+  const [feature, metadata] = await Promise.all([pair.getFeature(), pair.getMetadata()]);
+  const [dataset, moniker] = [metadata.getDataset()!, metadata.getFeatureClassId()];
+  const [source] = await dataset.getSources();
+  // The panel knows a feature's source by its moniker alone.
+  data.featureSourceDescriptionProvider.introduce(moniker, source!);
+  return { features: [feature], dataset, moniker };
+}
