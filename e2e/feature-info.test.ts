@@ -22,9 +22,12 @@ const above =
 
 const isFeatureInfo = (url: URL) => /request=GetFeatureInfo/i.test(url.search);
 
-const isMiddleDrawn = `[...document.querySelectorAll('#map canvas')].some(
-  (canvas) => canvas.width && canvas.getContext('2d').getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3],
-)`;
+const isMiddleDrawn = () =>
+  [...document.querySelectorAll<HTMLCanvasElement>('#map canvas')].some(
+    (canvas) =>
+      canvas.width &&
+      canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3],
+  );
 
 function withPanel(user: User) {
   const { page } = user;
