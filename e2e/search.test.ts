@@ -1,6 +1,10 @@
 import type { Page } from 'playwright';
+import { beforeAll } from 'vitest';
+import { makePackages } from '../demo/packages';
 import { type MapOptions, test } from './fixtures';
 import type { User } from './user';
+
+beforeAll(makePackages);
 
 /** The towns of this one are found by the search backend, those of the others by the feature service or a database. */
 const withBackend = 'World in latitude and longitude';
@@ -42,7 +46,7 @@ test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline
     const { bar, input, rows, pins, panel, names, pressBack, page } = await openSearch(user);
     await page.keyboard.type('Zakopan');
     // A database is fetched at its first opening.
-    await expect.poll(names, { timeout: 60_000 }).toEqual(['Zakopane']);
+    await expect.poll(names, { timeout: 30_000 }).toEqual(['Zakopane']);
     await expect.poll(() => pins.count()).toBe(1);
 
     await rows.click();
@@ -220,4 +224,44 @@ test.concurrent('a hit of one of two datasets of a backend opens its panel', asy
   await input.fill('Zakopan');
   await rows.click();
   await panel.getByText('Zakopane').waitFor();
+});
+
+test.concurrent('hits of a published map, a catalog and HERE Places reach the map and the panel', async ({
+  openMap,
+  expect,
+}) => {
+  const url = 'http://other.example';
+  const sources = [
+    { type: 'qaptFeatureClass', sourceItemId: 1, geometryAttributeName: 'Shape', resultType: 'Well' },
+    { type: 'calveraCatalogDataset' },
+    { type: 'herePlacesDataset', appId: 'id', appCode: 'code' },
+  ];
+  const services = ['qaptService', 'calveraCatalogService', 'herePlacesService'];
+  const user = await openMap('World map', {
+    change: (document) => ({
+      ...document,
+      workspaces: [{ ...document.workspaces[0], activeSearches: { main: services } }],
+      searchables: services.map((id, index) => {
+        const service = { id, type: id, name: id, url: `${url}/${id}`, username: 'ann', password: 'x' };
+        return { id, name: id, dataset: { id, sources: [{ ...sources[index], id, service }] } };
+      }),
+    }),
+  });
+  const { page, bar, input, rows, pins, panel } = await openSearch(user);
+  const attributes = Object.entries({ AnyText: 'Old well', Shape: { Coordinates: [15, 48] } });
+  const answers = [
+    [{ Features: [{ Attributes: attributes.map(([Key, Value]) => ({ Key, Value })) }] }],
+    { results: [{ name: 'Old picture', _class: 'Image', footprint: { envelope: [16, 47, 17, 48] } }] },
+    { results: [{ title: 'Old inn', position: [46, 14] }] },
+  ];
+  for (const [index, json] of answers.entries()) {
+    await page.route(`${url}/${services[index]}/**`, (route) => route.fulfill({ json }));
+  }
+  await input.fill('old');
+  await expect.poll(() => pins.count()).toBe(3);
+  for (const name of ['Old well', 'Old picture', 'Old inn']) {
+    await rows.filter({ hasText: name }).click();
+    await panel.getByText(name, { exact: true }).first().waitFor();
+    await bar.getByRole('button', { name: 'Back' }).click();
+  }
 });
