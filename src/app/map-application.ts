@@ -66,6 +66,7 @@ export async function createMapApplication(
     services,
     workspace,
     platform,
+    shell,
     lifetime,
     extendedRecordsetFactoryPatterns: search.recordsetFactoryPatterns,
   });

@@ -4,6 +4,7 @@ import type { Lifetime } from '../kernel/lifetime';
 import type { Models } from '../model/models';
 import type { Services } from '../services';
 import type { Workspace } from '../workspace';
+import { type BlobShell, BlobStore } from './blobs/blob-store';
 import {
   CombinedFeatureSetChangeHandle,
   createChangeHandleManager,
@@ -27,6 +28,7 @@ export interface DataInputs {
   readonly services: Services;
   readonly workspace: Workspace;
   readonly platform: Platform;
+  readonly shell: BlobShell;
   readonly lifetime: Lifetime;
   /** For further kinds of description; they stand ahead of the built-in ones. */
   readonly extendedRecordsetFactoryPatterns?: readonly RecordsetPattern[];
@@ -38,6 +40,7 @@ export function createData({
   services,
   workspace,
   platform,
+  shell,
   lifetime,
   extendedRecordsetFactoryPatterns = [],
 }: DataInputs) {
@@ -70,6 +73,7 @@ export function createData({
   return {
     dbManager: offline.dbManager,
     gpkgImageProvider: offline.gpkgImageProvider,
+    blobStore: new BlobStore({ platform, shell }),
     featureSourceDescriptionProvider,
     recordsetManager,
     idProviderRecordsetDecoratorFactory,

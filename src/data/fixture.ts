@@ -10,6 +10,7 @@ import { createModels } from '../model/models';
 import type { FeatureSourceModel } from '../model/source-kit';
 import { createServices } from '../services';
 import { createWorkspace } from '../workspace';
+import type { BlobShell } from './blobs/blob-store';
 import { createData, type DataInputs } from './compose';
 import type { Recordset } from './recordsets/recordset';
 
@@ -25,7 +26,15 @@ export function createDataContext(document: PlainObject = {}, inputs: Partial<Da
     backendRestClient: () => Promise.reject(new Error('no backend')),
   });
   const workspace = createWorkspace({ models, services, activeSearchHandleMain: { loadModel: () => {} } });
-  const data = createData({ models, services, workspace, platform: {} as Platform, lifetime, ...inputs });
+  const data = createData({
+    models,
+    services,
+    workspace,
+    platform: {} as Platform,
+    shell: {} as BlobShell,
+    lifetime,
+    ...inputs,
+  });
 
   const describe = (reference: PlainObject | string) =>
     models.modelManager.getModel('featureSourceDescription', reference) as Promise<FeatureSourceModel>;

@@ -9,18 +9,15 @@ import { createReadFieldKinds } from './attributes/field-kinds';
 import { FeatureAttributesController, type FeatureProjection } from './feature-attributes-controller';
 import { FeaturesPanel } from './features-panel';
 import { FeaturesPanelViewModel } from './features-panel-view-model';
+import { createMedia } from './media';
+import { createReadMediaKinds } from './media/media-kinds';
 import { connectLayout, createPanelModes, type PanelLayout } from './panel-modes';
 
 export type FeaturePanel = Awaited<ReturnType<typeof createFeaturePanel>>;
 
 /** Puts the panel that shows found features into the page. It only reads. */
-export async function createFeaturePanel({
-  shell,
-  models,
-  data,
-  backButtonEventStream,
-  lifetime,
-}: ControlInputs) {
+export async function createFeaturePanel(inputs: ControlInputs) {
+  const { shell, models, data, backButtonEventStream, lifetime } = inputs;
   const panelModes = await createPanelModes();
   const featureAttributesHandle = new EntrySetHandle<FeatureProjection>({
     extractKey: (page) => page.getFeatureReference().getId(),
@@ -40,7 +37,7 @@ export async function createFeaturePanel({
     fieldKinds: createReadFieldKinds({
       featuresPanelViewModel: viewModel,
       enumerationItemsProvider: new EnumerationItemsProvider({ models, data }),
-      mediaKinds: {},
+      mediaKinds: createReadMediaKinds(createMedia(inputs, panelModes)),
     }),
     autoFillResolvers: createAutoFillResolvers(shell.userInfoModelHandle),
     typePrefix: 'read',

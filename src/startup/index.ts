@@ -65,6 +65,8 @@ export interface StartParts extends Shell {
   readonly jsonRestClient: HttpClient<HttpResponse>;
   /** The same client for bodies of any kind. */
   readonly simpleRestClient: HttpClient<HttpResponse>;
+  /** The same with 50 minutes, since the time in which a body leaves counts as silence. */
+  readonly uploadRestClient: HttpClient<HttpResponse>;
   readonly userInfoModelHandle: ActiveModelHandle<SimpleUserInfoModel>;
   readonly signOutController: SignOutController;
   readonly startSideBarPlugins: readonly SideBarButtonView[];
@@ -108,6 +110,7 @@ export async function createStartUp<Api>({
     mobileHeaders,
   );
   const simpleRestClient = createHttpClient(timeoutAfter(30_000), failFromStatus(), mobileHeaders);
+  const uploadRestClient = createHttpClient(timeoutAfter(50 * 60_000), failFromStatus(), mobileHeaders);
   const readJson = createJsonReader(jsonRestClient);
 
   const [settings, texts] = await Promise.all([
@@ -196,6 +199,7 @@ export async function createStartUp<Api>({
     developmentConfiguration: settings,
     jsonRestClient,
     simpleRestClient,
+    uploadRestClient,
     dialogController,
     i18nCoreTranslator,
     i18nControlsTranslator,

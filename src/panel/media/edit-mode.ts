@@ -1,0 +1,50 @@
+import type { BlobStore } from '../../data';
+import type { Activatable } from '../../interaction/modes/modes';
+import type { ActiveModelHandle } from '../../kernel/handles';
+import { type BlobAttributeModel, storeFile, writeField } from './blob-attribute';
+import type { MediaAlerts } from './media-alerts';
+import type { PreviewScreen } from './preview-screen';
+
+export interface EditModeInputs {
+  /** The field whose screen is open, whatever its kind. */
+  readonly blobAttributeModelHandle: ActiveModelHandle<BlobAttributeModel>;
+  readonly submodeController: { setMode(modeName: string): Promise<unknown> };
+  readonly blobStore: Pick<BlobStore, 'commit' | 'get'>;
+  readonly alerts: MediaAlerts;
+}
+
+/** Opens the screen of the sub-mode for a tapped field. */
+export const PhotoFieldController = (inputs: EditModeInputs, modeName: string) => ({
+  async insertPhoto(attribute: BlobAttributeModel): Promise<void> {
+    await inputs.blobAttributeModelHandle.loadModel(attribute);
+    await inputs.submodeController.setMode(modeName);
+  },
+});
+
+/** Shows the field's file while the sub-mode lasts, and at its end gives the field what the user left there. */
+export function EditPhotoModeController(
+  { blobAttributeModelHandle, blobStore, alerts }: EditModeInputs,
+  screen: PreviewScreen,
+): Activatable {
+  // Not read from the handle again: a tap that slips in before the screen covers the panel loads another field.
+  let opened: BlobAttributeModel | undefined;
+  return {
+    async activate() {
+      opened = await blobAttributeModelHandle.getModel();
+      if (opened) screen.show({ value: opened.src, mode: opened.mode, title: opened.blobData.title });
+    },
+    /** Whatever fails, the screen closes. */
+    async deactivate() {
+      if (opened === undefined) return;
+      try {
+        const path = await screen.getValue();
+        if (path !== opened.src) writeField(await storeFile(blobStore, opened, path));
+      } catch (error) {
+        alerts.tellNotStored(error);
+      }
+      if ((await blobAttributeModelHandle.getModel()) === opened) await blobAttributeModelHandle.unsetModel();
+      opened = undefined;
+      screen.hide();
+    },
+  };
+}
