@@ -1,7 +1,9 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { text } from 'node:stream/consumers';
+import { buffer, text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
+import { createBlobService } from './blobs/service';
+import { blobsPath } from './blobs/towns';
 import { createConfigurationService } from './configuration-service';
 import { Controls, createControlService } from './controls';
 import { answerPackage } from './packages';
@@ -29,6 +31,7 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
   const services: [string, Service][] = [
     [controlPath, createControlService(controls)],
     ['/configuration-service', createConfigurationService()],
+    [blobsPath, createBlobService()],
     ['/tiles', answerTile],
     ['/wms', answerWms],
     ['/wfs', answerWfs],
@@ -74,7 +77,9 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
       path: path.slice(root.length),
       query: searchParams,
       address,
+      contentType: request.headers['content-type'],
       readText: () => text(request),
+      readBytes: () => buffer(request),
     });
     send(response, answer);
   }
@@ -109,7 +114,7 @@ function decodePath(path: string): string | undefined {
 function allowOtherOrigins(request: IncomingMessage, response: ServerResponse): void {
   response.setHeader('Access-Control-Allow-Origin', '*');
   if (request.method !== 'OPTIONS') return;
-  response.setHeader('Access-Control-Allow-Methods', 'GET, POST, DELETE');
+  response.setHeader('Access-Control-Allow-Methods', 'GET, POST, PUT, DELETE');
   response.setHeader(
     'Access-Control-Allow-Headers',
     request.headers['access-control-request-headers'] ?? '*',

@@ -6,7 +6,9 @@ export interface DemoRequest {
   readonly query: URLSearchParams;
   /** This server's address as the caller reached it, for addresses inside answers. */
   readonly address: string;
+  readonly contentType?: string | undefined;
   readonly readText: () => Promise<string>;
+  readonly readBytes: () => Promise<Uint8Array>;
 }
 
 export interface Answer {

@@ -120,7 +120,7 @@ export const createMap = ({
         { id: 'gazetteer', sources: ['gazetteer'] },
         { id: 'towns', sources: ['towns'] },
         { id: 'base', sources: ['base'] },
-        ...featureSources().map(({ id }) => ({ id, sources: [id] })),
+        ...featureSources(address).map(({ id }) => ({ id, sources: [id] })),
         { id: 'outlines', sources: ['outlines'] },
         { id: 'names', sources: ['names'] },
         { id: 'townTiles', sources: ['townTiles'] },
@@ -139,7 +139,7 @@ export const createMap = ({
         hasTiles
           ? { id: 'base', type: 'slippyMapLayer', service: 'tiles' }
           : { id: 'base', type: 'wmsLayer', service: 'maps', layerName: baseMap.name },
-        ...featureSources(),
+        ...featureSources(address),
         { id: 'gazetteer', type: 'searchBackendDataset', service: 'search', backendDatasetId: 'places' },
       ],
       services: [

@@ -1,6 +1,12 @@
 import type { ConfigurationDocument } from '../../src/model/schema';
 import { defaultCrs, otherCrses, serviceTitle } from '../wfs/descriptions';
-import { featureNamespace, featurePrefix, featureTypes, geometryFieldName } from '../wfs/feature-types';
+import {
+  attributesAt,
+  featureNamespace,
+  featurePrefix,
+  featureTypes,
+  geometryFieldName,
+} from '../wfs/feature-types';
 import { featureFormats, type WfsVersion } from '../wfs/formats';
 
 type Entry = Extract<ConfigurationDocument['legends'][number]['entries'][number], { dataset: string }>;
@@ -100,17 +106,17 @@ const looks: Readonly<Record<string, Partial<Entry>>> = {
 export const featureEntries = (): Entry[] =>
   featureTypes.map(({ name, title }) => ({ id: name, name: title, dataset: name, ...looks[name] }));
 
-export const featureSources = (): Source[] =>
-  featureTypes.map(({ name, geometryType, attributes }) => ({
-    id: name,
+export const featureSources = (address: string): Source[] =>
+  featureTypes.map((type) => ({
+    id: type.name,
     type: 'wfsFeatureType',
     service: 'features',
-    typeName: { localName: name, namespace: featureNamespace },
+    typeName: { localName: type.name, namespace: featureNamespace },
     featurePrefix,
     geometryFieldName,
-    geometryType,
+    geometryType: type.geometryType,
     primaryKeyFieldName: 'id',
-    featureTypeMetadata: { crudPermissions: {}, attributesMetadata: attributes },
+    featureTypeMetadata: { crudPermissions: {}, attributesMetadata: attributesAt(type, address) },
   }));
 
 /** What the service's capabilities say, so that a client need not ask. */

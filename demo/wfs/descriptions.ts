@@ -1,3 +1,4 @@
+import { mediaKeys } from '../blobs/towns';
 import { systems } from '../map/planes';
 import { escapeXml } from '../service';
 import {
@@ -63,15 +64,16 @@ const gmlKinds = { Point: 'Point', MultiLineString: 'MultiCurve', MultiPolygon: 
 
 /** The XML schema of feature types. */
 export function describeFeatureTypes(types: readonly FeatureType[]): string {
-  const definitions = types.map(({ name, geometryType, attributes }) => {
+  const definitions = types.map(({ name, geometryType, attributes, hasMedia }) => {
     const properties = [
       [geometryFieldName, `gml:${gmlKinds[geometryType]}PropertyType`],
       ['id', 'integer'],
       ...Object.entries(attributes).map(([key, { type }]) => [key, type === 'number' ? 'integer' : 'string']),
+      ...(hasMedia ? mediaKeys : []).map((key) => [key, 'string', ' minOccurs="0"']),
     ];
     return `  <element name="${name}" type="${featurePrefix}:${name}Type" substitutionGroup="gml:_Feature"/>
   <complexType name="${name}Type"><complexContent><extension base="gml:AbstractFeatureType"><sequence>
-${properties.map(([key, type]) => `    <element name="${key}" type="${type}"/>`).join('\n')}
+${properties.map(([key, type, more = '']) => `    <element name="${key}" type="${type}"${more}/>`).join('\n')}
   </sequence></extension></complexContent></complexType>`;
   });
   return `${declaration}

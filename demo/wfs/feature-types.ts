@@ -1,5 +1,6 @@
 import type { MultiPolygon, Polygon } from 'geojson';
 import { feature, mesh, neighbors } from 'topojson-client';
+import { mediaAttributes, referencesOf } from '../blobs/towns';
 import { toFeature } from '../map/layers';
 import { once } from '../map/once';
 import { readPlaces } from '../map/places';
@@ -34,6 +35,8 @@ export interface FeatureType {
   readonly geometryType: 'Point' | 'MultiLineString' | 'MultiPolygon';
   /** All properties but the key. */
   readonly attributes: Readonly<Record<string, Attribute>>;
+  /** Its features also refer to the towns' photos and other files. */
+  readonly hasMedia?: boolean;
   readonly read: () => readonly Feature[];
 }
 
@@ -151,6 +154,7 @@ export const featureTypes: readonly FeatureType[] = [
     title: 'Towns and villages',
     geometryType: 'Point',
     attributes: townAttributes,
+    hasMedia: true,
     read: once(() => readTowns(() => true)),
   },
   {
@@ -158,9 +162,20 @@ export const featureTypes: readonly FeatureType[] = [
     title: 'Capitals',
     geometryType: 'Point',
     attributes: townAttributes,
+    hasMedia: true,
     read: once(() => readTowns((isCapital) => isCapital)),
   },
 ];
+
+/** All that a configuration lists for the panel. */
+export const attributesAt = (type: FeatureType, address: string) => ({
+  ...type.attributes,
+  ...(type.hasMedia && mediaAttributes(address)),
+});
+
+/** All that a feature is handed out with. */
+export const propertiesAt = (type: FeatureType, { properties }: Feature, address: string) =>
+  type.hasMedia ? { ...properties, ...referencesOf(properties, address) } : properties;
 
 const laidOut = once((plane: Plane) =>
   once((type: FeatureType) => {

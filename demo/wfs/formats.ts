@@ -9,6 +9,7 @@ import {
   geometryFieldName,
   type Part,
   partsOn,
+  propertiesAt,
 } from './feature-types';
 
 export type WfsVersion = '1.1.0' | '2.0.0';
@@ -27,6 +28,8 @@ export interface Found {
   readonly matched: number;
   readonly srsName: string;
   readonly system: ReferenceSystem;
+  /** The demo's own. */
+  readonly address: string;
 }
 
 /** To about a metre in degrees, and a centimetre in metres. */
@@ -38,7 +41,7 @@ function positionsOf({ points }: Shape, { plane, isNorthFirst }: ReferenceSystem
   );
 }
 
-function toGml({ version, type, features, matched, srsName, system }: Found): string {
+function toGml({ version, type, features, matched, srsName, system, address }: Found): string {
   const gml = (name: string, content: string, attributes = '') =>
     `<gml:${name}${attributes}>${content}</gml:${name}>`;
   const own = (name: string, content: string, attributes = '') =>
@@ -58,7 +61,7 @@ function toGml({ version, type, features, matched, srsName, system }: Found): st
   const is200 = version === '2.0.0';
   const member = is200 ? 'wfs:member' : 'gml:featureMember';
   const members = features.map((feature) => {
-    const { properties } = feature;
+    const properties = propertiesAt(type, feature, address);
     const geometry = own(geometryFieldName, writeGeometry(partsOn(system.plane, type, feature)));
     const values = Object.entries(properties).map(([name, value]) => own(name, escapeXml(String(value))));
     const id = ` gml:id="${type.name}.${properties.id}"`;
@@ -74,7 +77,7 @@ ${members.join('')}</wfs:FeatureCollection>
 }
 
 /** The east comes first, whatever the reference system is called. */
-function toGeoJson({ type, features, matched, srsName, system }: Found): string {
+function toGeoJson({ type, features, matched, srsName, system, address }: Found): string {
   const eastFirst = { ...system, isNorthFirst: false };
   const written = features.map((feature) => {
     const parts = partsOn(system.plane, type, feature).map((part) =>
@@ -84,7 +87,7 @@ function toGeoJson({ type, features, matched, srsName, system }: Found): string 
     return {
       type: 'Feature',
       id: `${type.name}.${feature.properties.id}`,
-      properties: feature.properties,
+      properties: propertiesAt(type, feature, address),
       geometry: { type: type.geometryType, coordinates: coordinates[type.geometryType] },
     };
   });

@@ -37,7 +37,7 @@ export const answerWfs: Service = async ({ method, path, query, address, readTex
       throw new OgcError('OperationNotSupported', `There is no request ${request}`);
     const text = parameters.find('FILTER');
     const filter = document ? findAll(document, 'Filter')[0] : text ? readXml(text) : undefined;
-    return getFeature(version, parameters, filter, path === '/east-first');
+    return getFeature(version, parameters, filter, path === '/east-first', address);
   } catch (error) {
     if (error instanceof OgcError) return report(error, version);
     throw error;
@@ -69,6 +69,7 @@ function getFeature(
   parameters: Parameters,
   filter: XmlElement | undefined,
   isEastFirst: boolean,
+  address: string,
 ): Answer {
   const is200 = version === '2.0.0';
   const type = typeNamed(parameters.require(is200 ? 'TYPENAMES' : 'TYPENAME'));
@@ -95,7 +96,7 @@ function getFeature(
     .read()
     .filter((feature) => test(feature) && partsOn(system.plane, type, feature).length > 0);
   const features = found.slice(start, start + count);
-  const body = write({ version, type, features, matched: found.length, srsName, system });
+  const body = write({ version, type, features, matched: found.length, srsName, system, address });
   return { type: `${format}; charset=UTF-8`, body };
 }
 

@@ -166,11 +166,15 @@ export interface FileWriter {
   truncate(size: number): void;
 }
 
+/** What a shell knows of a finished download, if anything. */
+export type Downloaded = { readonly contentType?: string | undefined } | undefined;
+
 export interface FileTransferPlugin {
+  /** Makes the target's directory. Fails on a status that is no success, and after 30 seconds in which nothing arrives. */
   download(
     address: string,
     targetPath: string,
-    success: Success<unknown>,
+    success: Success<Downloaded>,
     failure: Failure,
     trustAllHosts: boolean,
     options: { readonly headers: Readonly<Record<string, string>> },

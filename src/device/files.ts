@@ -8,6 +8,7 @@ import { KeyedQueue } from '../kernel/keyed-queue';
 import { getLogger } from '../kernel/logging';
 import {
   type DirectoryEntry,
+  type Downloaded,
   type FileEntry,
   type FileOpenerPlugin,
   type FileSystemPlugin,
@@ -155,7 +156,7 @@ export class FileTransfer {
     checkIfIsObjectWithMethods('fileTransferPlugin', fileTransferPlugin, ['download']);
   }
 
-  readonly download = async (uri: string, targetPath: string): Promise<unknown> => {
+  readonly download = async (uri: string, targetPath: string): Promise<Downloaded> => {
     checkIfIsNonEmptyString('uri', uri);
     checkIfIsNonEmptyString('targetPath', targetPath);
     return new Promise((resolve, reject) =>

@@ -6,6 +6,7 @@ import type { Properties } from '../geo';
 import type { ControlInputs } from '../interaction/control';
 import type { FeatureWithTypeMetadata } from '../interaction/feature-info/completion';
 import type { PlainObject } from '../kernel/checks';
+import { EventSourceMixin } from '../kernel/events';
 import { I18n } from '../kernel/i18n';
 import { ko } from '../view/kit';
 import { createFeaturePanel } from '.';
@@ -13,18 +14,27 @@ import { createFeaturePanel } from '.';
 const service = { id: 'maps', type: 'wmsService', url: 'http://maps' };
 export const monikerOfLayer = (layerName: string) => `{${service.url}}${layerName}`;
 
+/** The elements that the panel and its screens render into. */
+export function addPanelPage(): HTMLElement {
+  const page = document.createElement('section');
+  page.innerHTML = `
+    <div id="read-photo-preview"></div><div id="read-video-preview"></div><div id="read-signature-preview"></div>
+    <div id="readFeaturesPanelView" data-bind="css: { active: isVisible }"></div>`;
+  document.body.append(page);
+  onTestFinished(() => void ko.removeNode(page));
+  return page;
+}
+
 /** What tests ask: the whole panel in the page, over a document with the sources "A" and "B". */
 export async function openPanel(more: Partial<ControlInputs> = {}, context = createPanelContext()) {
-  const element = document.createElement('div');
-  element.id = 'readFeaturesPanelView';
-  element.dataset.bind = 'css: { active: isVisible }';
-  document.body.append(element);
-  onTestFinished(() => void ko.removeNode(element));
+  const page = addPanelPage();
+  const element = page.querySelector<HTMLElement>('#readFeaturesPanelView')!;
 
   // Sources are looked up in the legend first.
   await context.show();
   const backButtonEventStream = new Subject<void>();
-  const shell = { i18nControlsTranslator: new I18n({}) };
+  const platform = { networkConnectionStatusEmitter: new EventSourceMixin('Network') };
+  const shell = { platform, i18nControlsTranslator: new I18n({}) };
   const inputs = { ...context, shell, backButtonEventStream, ...more } as unknown as ControlInputs;
   const panel = await createFeaturePanel(inputs);
 

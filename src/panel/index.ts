@@ -33,11 +33,12 @@ export async function createFeaturePanel(inputs: ControlInputs) {
   });
 
   const viewModel = new FeaturesPanelViewModel(shell.i18nControlsTranslator);
+  const media = createMedia(inputs, panelModes);
   const attributesPanel = new AttributesPanel({
     fieldKinds: createReadFieldKinds({
       featuresPanelViewModel: viewModel,
       enumerationItemsProvider: new EnumerationItemsProvider({ models, data }),
-      mediaKinds: createReadMediaKinds(createMedia(inputs, panelModes)),
+      mediaKinds: createReadMediaKinds(media),
     }),
     autoFillResolvers: createAutoFillResolvers(shell.userInfoModelHandle),
     typePrefix: 'read',
@@ -83,8 +84,12 @@ export async function createFeaturePanel(inputs: ControlInputs) {
     ...panelModes,
     featureAttributesController,
     closeStream,
-    /** Answers at once: a listener of the back button learns what the panel was when the press arrived. */
+    /**
+     * Answers at once: a listener of the back button learns what the panel was when the press arrived. With a
+     * photo or a signature open, it fills the screen.
+     */
     getLayout(): PanelLayout {
+      if (media.isScreenOpen()) return 'fullscreen';
       if (!viewModel.isVisible()) return 'hidden';
       return viewModel.isFullScreenMode() ? 'fullscreen' : 'halfscreen';
     },

@@ -8,7 +8,14 @@ import {
 } from '../../kernel/checks';
 import type { Translator } from '../../kernel/contracts';
 import { errorText } from '../../kernel/errors';
-import { type HttpClient, HttpError, type HttpResponse, joinPath, pathSegment } from '../../kernel/http';
+import {
+  type HttpClient,
+  HttpError,
+  type HttpResponse,
+  joinPath,
+  mediaType,
+  pathSegment,
+} from '../../kernel/http';
 import { IdGen } from '../../kernel/ids';
 import { getLogger } from '../../kernel/logging';
 import { PromiseMemo } from '../../kernel/memoizator';
@@ -102,7 +109,13 @@ export class BlobStore {
     const { file, fileTransfer, platformPathProvider } = this.inputs.platform;
     const part = platformPathProvider.getFilePath(`${blobCacheFolder}/${IdGen()}.part`);
     try {
-      await fileTransfer.download(addressOf(blob), part);
+      const downloaded = await fileTransfer.download(addressOf(blob), part);
+      const isPageUnasked =
+        isPageType(downloaded?.contentType) && !isPageType(blob.getProperties().contentType);
+      // As the sign-in of a hotel's network sends one for any address. Careless services call everything a page.
+      if (isPageUnasked && beginsAsPage(await file.read(part))) {
+        throw new Error('InvalidResponse: a web page came in place of the blob');
+      }
       await file.move(part, path);
     } catch (error) {
       // Most failures leave nothing to delete.
@@ -145,6 +158,12 @@ export class BlobStore {
 }
 
 const addressOf = (blob: BlobModel): string => joinPath(blob.getServiceUrl(), pathSegment(blob.getId()));
+
+const isPageType = (contentType: unknown): boolean =>
+  typeof contentType === 'string' && mediaType(contentType) === 'text/html';
+
+const beginsAsPage = (bytes: ArrayBuffer): boolean =>
+  /<(!doctype html|html|head|body|meta)\b/i.test(new TextDecoder().decode(bytes.slice(0, 512)));
 
 const responseIn = (error: unknown): HttpResponse | undefined =>
   error instanceof HttpError ? error.response : undefined;

@@ -1,6 +1,7 @@
 import { getLogger } from '../../kernel/logging';
 import { PromiseMemo } from '../../kernel/memoizator';
 import { JOURNALS, type PrivateFiles } from './file-system';
+import { untilSilent } from './silence';
 import type { DatabaseSupply } from './sqlite';
 
 export interface DeploymentPlaces {
@@ -82,17 +83,11 @@ export class DeployedDatabases implements DatabaseSupply {
     if (stamp === readNote(name)?.stamp) await this.install(name);
   }
 
-  private async download(name: string, knownVersion: string | undefined, cancel: AbortSignal): Promise<void> {
-    const request = new AbortController();
-    const breakOff = () => request.abort(new Error('The download was broken off'));
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const onProgress = () => {
-      clearTimeout(timer);
-      timer = setTimeout(() => request.abort(new Error('The download has stalled')), this.times.silence);
-    };
-    if (cancel.aborted) breakOff();
-    cancel.addEventListener('abort', breakOff);
-    try {
+  private download(name: string, knownVersion: string | undefined, cancel: AbortSignal): Promise<void> {
+    return untilSilent(this.times.silence, async (request, onProgress) => {
+      const breakOff = () => request.abort(new Error('The download was broken off'));
+      if (cancel.aborted) breakOff();
+      cancel.addEventListener('abort', breakOff, { once: true });
       const ask = async (method: string) => {
         onProgress();
         const address = this.places.deployedFolder + name;
@@ -112,10 +107,7 @@ export class DeployedDatabases implements DatabaseSupply {
       const checked = response.body!.pipeThrough(wholeDatabase(onProgress), { signal: request.signal });
       await this.files.save(this.places.arrivalDirectory + name, checked);
       writeNote(name, { ...readNote(name), version: versionOf(response) });
-    } finally {
-      clearTimeout(timer);
-      cancel.removeEventListener('abort', breakOff);
-    }
+    });
   }
 
   /** Fails while another tab has the old file open. */

@@ -34,6 +34,12 @@ export class MediaScreen {
     document.body.append(host);
     this.lifetime.add(() => host.remove());
     this.addButton(closeIcon, 'Close', () => this.lifetime.end());
+    // On a device such a screen is another app's, and the page behind it hears nothing of the back button.
+    const takeBackPress = (event: Event) => {
+      event.stopImmediatePropagation();
+      this.lifetime.end();
+    };
+    this.lifetime.listen(window, 'backbutton', takeBackPress, { capture: true });
     dialog.showModal();
   }
 

@@ -13,7 +13,10 @@ afterEach(() => vi.restoreAllMocks());
 test('downloads into new directories, with the given headers', async () => {
   const fetched = vi.spyOn(window, 'fetch').mockResolvedValue(new Response('picture'));
   await transfer.download('https://blobs.example/1', `${base}cache/new/1.jpg`);
-  expect(fetched).toHaveBeenCalledWith('https://blobs.example/1', { headers: { 'mobile-id': 'device-1' } });
+  expect(fetched).toHaveBeenCalledWith(
+    'https://blobs.example/1',
+    expect.objectContaining({ headers: { 'mobile-id': 'device-1' } }),
+  );
   expect(await (await files.fileAt(`${base}cache/new/1.jpg`)).text()).toBe('picture');
 });
 
@@ -32,6 +35,23 @@ test('leaves no file behind when a download fails or breaks off', async () => {
   fetched.mockResolvedValueOnce(new Response(broken));
   await expect(transfer.download('a', `${base}cache/2.jpg`)).rejects.toThrow('connection lost');
   expect(await file.exists(`${base}cache/2.jpg`)).toBe(false);
+});
+
+test('gives up on silence, not on a download that takes long', async () => {
+  const impatient = new FileTransfer(createFileTransfer(files, 1000), {});
+  const trickle = (pieces: number, isEnding: boolean) =>
+    new ReadableStream({
+      async pull(controller) {
+        await new Promise((resolve) => setTimeout(resolve, 50));
+        if (pieces-- > 0) controller.enqueue(new Uint8Array(1));
+        else if (isEnding) controller.close();
+      },
+    });
+  const fetched = vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response(trickle(30, true)));
+  await impatient.download('a', `${base}cache/slow`);
+  fetched.mockResolvedValueOnce(new Response(trickle(2, false)));
+  await expect(impatient.download('a', `${base}cache/silent`)).rejects.toThrow('stalled');
+  expect(await file.exists(`${base}cache/silent`)).toBe(false);
 });
 
 test('opens what the browser shows in a tab and hands over the rest', async () => {

@@ -1,17 +1,26 @@
 import type { FileOpenerPlugin, FileTransferPlugin } from '../bridge';
 import { answer, type PrivateFiles } from './file-system';
+import { untilSilent } from './silence';
 
-export const createFileTransfer = (files: PrivateFiles): FileTransferPlugin => ({
+/** @param silence milliseconds */
+export const createFileTransfer = (files: PrivateFiles, silence = 30_000): FileTransferPlugin => ({
   download: (address, targetPath, success, failure, _trustAllHosts, { headers }) => {
-    const download = async () => {
-      const response = await fetch(address, { headers });
+    const download = untilSilent(silence, async ({ signal }, onProgress) => {
+      const response = await fetch(address, { headers, signal });
       if (!response.ok || response.body === null) {
         throw new Error(`Download failed: ${response.status} ${response.statusText}`.trimEnd());
       }
-      await files.save(targetPath, response.body);
-      return targetPath;
-    };
-    answer(download(), success, failure);
+      onProgress();
+      const watch = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+        transform(piece, controller) {
+          onProgress();
+          controller.enqueue(piece);
+        },
+      });
+      await files.save(targetPath, response.body.pipeThrough(watch, { signal }));
+      return { contentType: response.headers.get('content-type') ?? undefined };
+    });
+    answer(download, success, failure);
   },
 });
 
