@@ -5,6 +5,7 @@ import { systems } from '../map/planes';
 import { baseMapFile, placesFile, storedTypes, tileRegions, tileTable } from '../packages';
 import { geometryColumnName } from '../packages/geopackage';
 import { type Configuration, createMap, searchablesByName } from './document';
+import { attributesAt } from '../wfs/feature-types';
 import { dot } from './feature-layers';
 
 /** Metres of camera height. */
@@ -32,7 +33,9 @@ const townStyle = (radius: number) => ({
 /** The first system of a table is the one that it is stored in. */
 const storedIn = (code: string) => [...new Set([code, ...systems.keys()])];
 
-const storedLayers = (): Pick<
+const storedLayers = (
+  address: string,
+): Pick<
   ConfigurationDocument,
   'legends' | 'searchables' | 'datasets' | 'featureSourceDescriptions' | 'services' | 'servicesMetadata'
 > => ({
@@ -71,15 +74,15 @@ const storedLayers = (): Pick<
   datasets: ['base', 'countries', 'cities', 'places'].map((id) => ({ id, sources: [id] })),
   featureSourceDescriptions: [
     { id: 'base', type: 'dbTileLayer', service: 'storedMap', layerName: tileTable },
-    ...storedTypes.map(({ name, geometryType, attributes }) => ({
-      id: name,
+    ...storedTypes.map((type) => ({
+      id: type.name,
       type: 'dbFeatureType' as const,
       service: 'storedPlaces',
-      tableName: name,
+      tableName: type.name,
       geometryColumnName,
-      geometryType,
+      geometryType: type.geometryType,
       primaryKeyFieldName: 'id',
-      featureTypeMetadata: { crudPermissions: {}, attributesMetadata: attributes },
+      featureTypeMetadata: { crudPermissions: {}, attributesMetadata: attributesAt(type, address) },
     })),
   ],
   services: [
@@ -136,5 +139,5 @@ const { createDocument, ...names } = createMap({
 /** Shows nothing but what two packages on the device hold. */
 export const offlineMap: Configuration = {
   ...names,
-  createDocument: (address) => ({ ...createDocument(address), ...storedLayers() }),
+  createDocument: (address) => ({ ...createDocument(address), ...storedLayers(address) }),
 };

@@ -50,6 +50,24 @@ export async function writePackage(fill: (database: Database) => void): Promise<
   }
 }
 
+/** The bytes of a copy of a package, with the function's changes. */
+export async function changePackage(
+  bytes: Uint8Array,
+  change: (database: Database) => void,
+): Promise<Uint8Array> {
+  const { oo1, capi, wasm } = await loadSqlite();
+  const database = new oo1.DB();
+  try {
+    const flags = capi.SQLITE_DESERIALIZE_FREEONCLOSE | capi.SQLITE_DESERIALIZE_RESIZEABLE;
+    const copy = wasm.allocFromTypedArray(bytes);
+    database.checkRc(capi.sqlite3_deserialize(database, 'main', copy, bytes.length, bytes.length, flags));
+    database.transaction(change);
+    return capi.sqlite3_js_db_export(database);
+  } finally {
+    database.close();
+  }
+}
+
 function insert(database: Database, table: string, rows: readonly (readonly SqlValue[])[]): void {
   const statement = database.prepare(`INSERT INTO ${table} VALUES (${rows[0]!.map(() => '?')})`);
   for (const row of rows) statement.bind([...row]).stepReset();

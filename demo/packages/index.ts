@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
+import { mediaKeys, referencesOf } from '../blobs/towns';
 import { once } from '../map/once';
 import { mercator } from '../map/planes';
 import type { Shape } from '../map/shapes';
-import { plainText, type Service } from '../service';
+import { type Answer, plainText, type Service } from '../service';
 import { drawTile } from '../tiles';
 import { type Feature, type FeatureType, featureTypes } from '../wfs/feature-types';
-import { addFeatures, addTiles, type StoredTile, writePackage } from './geopackage';
+import { addFeatures, addTiles, changePackage, type StoredTile, writePackage } from './geopackage';
 
 /** The databases that the demo's deployment puts beside its page. */
 
@@ -45,7 +46,7 @@ const geometryText = (type: string, { parts }: Feature): string =>
     ? `POINT ${ringText(parts[0]![0]!)}`
     : `${type} (${parts.map((part) => `(${part.map(ringText)})`)})`;
 
-const writePlaces = () =>
+const writePlaces = once(() =>
   writePackage((database) => {
     for (const { name, geometryType, attributes, read } of storedTypes) {
       addFeatures(database, {
@@ -59,6 +60,20 @@ const writePlaces = () =>
           ...Object.keys(attributes).map((key) => feature.properties[key] ?? null),
         ]),
       });
+    }
+  }),
+);
+
+/** References name the demo's address, so each address gets a copy of its own. */
+const writePlacesWithMedia = async (address: string) =>
+  changePackage(await writePlaces(), (database) => {
+    for (const { name, read } of storedTypes.filter(({ hasMedia }) => hasMedia)) {
+      for (const key of mediaKeys) database.exec(`ALTER TABLE ${name} ADD ${key} TEXT`);
+      for (const [at, { properties }] of read().entries()) {
+        for (const [key, reference] of Object.entries(referencesOf(properties, address))) {
+          database.exec({ sql: `UPDATE ${name} SET ${key} = ? WHERE id = ?`, bind: [reference, at + 1] });
+        }
+      }
     }
   });
 
@@ -76,19 +91,18 @@ async function writeBaseMap(): Promise<Uint8Array> {
   return writePackage((database) => addTiles(database, tileTable, tiles));
 }
 
-const writers = new Map([
-  [`/${placesFile}`, writePlaces],
-  [`/${baseMapFile}`, writeBaseMap],
-]);
-
-const answerFor = once(async (path: string) => {
-  const body = await writers.get(path)!();
+function answerWith(body: Uint8Array): Answer {
   const headers = { ETag: `"${createHash('sha256').update(body).digest('hex')}"` };
   return { type: 'application/geopackage+sqlite3', body, headers };
-});
+}
 
-/** Each is made once: by this, or when it is first asked for. */
-export const makePackages = (): Promise<unknown> => Promise.all([...writers.keys()].map(answerFor));
+const answerPlaces = once((address: string) => writePlacesWithMedia(address).then(answerWith));
+const answerBaseMap = once(() => writeBaseMap().then(answerWith));
 
-export const answerPackage: Service = ({ path }) =>
-  writers.has(path) ? answerFor(path) : plainText('Not found', 404);
+/** What takes long is made once: by this, or when it is first asked for. */
+export const makePackages = (): Promise<unknown> => Promise.all([writePlaces(), answerBaseMap()]);
+
+export const answerPackage: Service = ({ path, address }) => {
+  if (path === `/${placesFile}`) return answerPlaces(address);
+  return path === `/${baseMapFile}` ? answerBaseMap() : plainText('Not found', 404);
+};

@@ -30,7 +30,8 @@ export function EditPhotoModeController(
   let opened: BlobAttributeModel | undefined;
   return {
     async activate() {
-      opened = await blobAttributeModelHandle.getModel();
+      // An empty handle would wait for its first field, and all sub-modes with it.
+      if (await blobAttributeModelHandle.hasModel()) opened = await blobAttributeModelHandle.getModel();
       if (opened) screen.show({ value: opened.src, mode: opened.mode, title: opened.blobData.title });
     },
     /** Whatever fails, the screen closes. */

@@ -87,7 +87,7 @@ async function openField(type: MediaType, value: unknown, { editMode, asset, dow
     ...{ platform, bridge, panelModes, field, changes, alerts, fetched, settled, read },
     blobStore: context.data.blobStore,
     caption: () => holder.querySelector('.media-container')!.textContent.trim(),
-    tap: () => userEvent.click(holder.querySelector('.media-button')!),
+    tap: () => page.getByTitle('Medium').click(),
     isScreenOpen: media.isScreenOpen,
     async leave() {
       await expect.poll(media.isScreenOpen).toBe(true);
@@ -302,7 +302,7 @@ describe('capturing', () => {
   });
 
   test('a photo that comes after its screen was left lands nowhere', async () => {
-    const { tap, leave, changes, bridge } = await openField('photo', '', { editMode });
+    const { tap, leave, changes, alerts, bridge } = await openField('photo', '', { editMode });
     const getPicture = vi.spyOn(bridge.cameraPlugin, 'getPicture').mockReturnValue();
     await tap();
     await press('Take Photo');
@@ -311,7 +311,7 @@ describe('capturing', () => {
     getPicture.mock.calls[0]![0]('file:///late.jpg');
     await expect.poll(controls).toEqual(['Back', 'Take Photo', 'Select from gallery']);
     await leave();
-    expect(changes).toEqual([]);
+    expect([changes, alerts]).toEqual([[], []]);
   });
 
   test('a video, which plays before it is kept', async () => {

@@ -1,0 +1,237 @@
+import { createCanvas } from '@napi-rs/canvas';
+import type { Route } from 'playwright';
+import { beforeAll, vi } from 'vitest';
+import { makePackages } from '../demo/packages';
+import type { Demo } from '../demo/server';
+import type { ConfigurationDocument } from '../src/model/schema';
+import { type MapOptions, test } from './fixtures';
+import type { User } from './user';
+
+vi.setConfig({ testTimeout: 120_000 });
+beforeAll(makePackages);
+
+const warsaw = [21.01178, 52.22977];
+const krakow = [19.93658, 50.06143];
+
+/** Close above a town, where the layer of towns alone answers a tap. */
+const above = (coords: number[]): MapOptions => ({
+  change(document: ConfigurationDocument) {
+    Object.assign(document.cameraPositions[0]!, { height: 8000 });
+    Object.assign(document.cameraPositions[0]!.geoPosition!, { coords });
+    const [legend] = document.legends;
+    legend!.entries = legend!.entries.filter((entry) => typeof entry === 'object' && entry.id === 'places');
+  },
+});
+
+function withMedia(user: User) {
+  const { page } = user;
+  const panel = page.getByRole('region', { name: 'Feature Attributes' });
+  const field = (title: string) =>
+    panel
+      .getByRole('listitem')
+      .filter({ has: page.getByText(title, { exact: true }) })
+      .getByRole('button');
+  const pictureIn = (selector: string) =>
+    page.waitForFunction(
+      (own) => document.querySelector<HTMLImageElement>(`${own} img`)?.naturalWidth,
+      selector,
+    );
+  return {
+    panel,
+    field,
+    pictureIn,
+    pressBack: () => page.evaluate("document.dispatchEvent(new Event('backbutton'))"),
+    expectCaption: (title: string, caption: string) => field(title).getByText(caption).waitFor(),
+    async tapTown() {
+      await page.waitForFunction(() =>
+        [...document.querySelectorAll<HTMLCanvasElement>('#map canvas')].some(
+          (canvas) =>
+            canvas.width &&
+            canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3],
+        ),
+      );
+      await page.touchscreen.tap(180, 370);
+      await panel.waitFor();
+    },
+    async closePanel() {
+      await user.press('Close');
+      await panel.waitFor({ state: 'hidden' });
+    },
+  };
+}
+
+/** The feature service's towns get this photo in place of their own. */
+const withPhotoId = (id: () => string) => (user: User) =>
+  user.page.route('**/wfs*', async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: (await response.text()).replace(/photo-\d+/g, id()) });
+  });
+
+const upload = (demo: Demo, id: string, body: Uint8Array<ArrayBuffer>) =>
+  fetch(`${demo.address}/blobs/${id}`, { method: 'PUT', body, headers: { 'Content-Type': 'image/jpeg' } });
+
+test.concurrent('a photo shows in the panel and fills the screen, and so it does after a start without a network', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const user = await openMap('Offline', above(warsaw));
+  const { page } = user;
+  const { panel, field, pictureIn, pressBack, tapTown, expectCaption } = withMedia(user);
+  async function lookAtAll() {
+    await tapTown();
+    for (const [title, kind, screenTitle] of [
+      ['Photo', 'photo', 'Photo'],
+      ['Checked by', 'signature', 'Add Signature'],
+    ] as const) {
+      await pictureIn(`.${kind}-container`);
+      await field(title).tap();
+      const screen = page.getByRole('dialog', { name: screenTitle });
+      await pictureIn(`.${kind}-preview`);
+      expect(await screen.boundingBox()).toEqual({ x: 0, y: 0, width: 360, height: 740 });
+      await pressBack();
+      await screen.waitFor({ state: 'hidden' });
+    }
+    await expectCaption('Report', 'Open file');
+    expect((await panel.boundingBox())?.height).toBe(370);
+  }
+  await lookAtAll();
+  await user.waitUntilPageIsKept();
+
+  await page.context().setOffline(true);
+  demo.controls.spoil('/', { isOffline: true });
+  await page.reload();
+  await user.signIn();
+  await user.expectMap('Offline');
+  await lookAtAll();
+  expect(demo.controls.count('/blobs')).toBe(3);
+});
+
+test.concurrent('a report opens outside the page', async ({ openMap, expect }) => {
+  const user = await openMap('World map', above(warsaw));
+  const { field, tapTown, expectCaption } = withMedia(user);
+  await tapTown();
+  await expectCaption('Report', 'Open file');
+  // Whether a browser shows a PDF or hands it on is its own matter.
+  await user.page.evaluate(() => {
+    HTMLAnchorElement.prototype.click = function () {
+      document.body.dataset.opened = this.href;
+    };
+  });
+  await field('Report').tap();
+  const address = await user.page.locator('body[data-opened]').getAttribute('data-opened');
+  const opened = await user.page.evaluate(async (own) => {
+    const file = await (await fetch(own!)).blob();
+    return [file.type, await file.slice(0, 4).text()];
+  }, address);
+  expect(opened).toEqual(['application/pdf', '%PDF']);
+});
+
+test.concurrent('a recording plays, and an added file lasts until the panel closes', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const user = await openMap('World map', above(krakow));
+  const { page } = user;
+  const { field, tapTown, closePanel, expectCaption } = withMedia(user);
+  await tapTown();
+  await expectCaption('Recording', 'Play recording');
+  await field('Recording').tap();
+  await page.getByRole('dialog', { name: 'Player' }).waitFor();
+  // It closes when it has played to its end, and stays when it cannot.
+  await page.getByRole('dialog', { name: 'Player' }).waitFor({ state: 'hidden' });
+
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), field('Report').tap()]);
+  await chooser.setFiles({ name: 'mine.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF') });
+  await user.expectAlert('The file is not sent anywhere. It stays only until this panel closes.');
+  await expectCaption('Report', 'Open file');
+  await user.page.getByRole('alert').getByRole('button').click();
+  await closePanel();
+  await tapTown();
+  await expectCaption('Report', 'Add file');
+  expect(demo.controls.count('/blobs')).toBe(2);
+});
+
+test.concurrent('a service that fails, answers nonsense or is silent leaves fields that try again', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const user = await openMap('World map', { ...above(warsaw), prepare: ({ page }) => page.clock.install() });
+  const { page } = user;
+  const { field, pictureIn, tapTown, expectCaption } = withMedia(user);
+  demo.controls.spoil('/blobs', { status: 500 });
+  await tapTown();
+  for (const title of ['Photo', 'Report', 'Checked by']) await expectCaption(title, 'Not loaded');
+
+  demo.controls.spoil('/blobs', { isNonsense: true });
+  await field('Report').tap();
+  await expect.poll(() => demo.controls.count('/blobs')).toBe(4);
+  await expectCaption('Report', 'Not loaded');
+
+  const unanswered: Route[] = [];
+  await page.route('**/blobs/*', (route) => void unanswered.push(route), { times: 1 });
+  await field('Photo').tap();
+  await expect.poll(() => unanswered.length).toBe(1);
+  await expectCaption('Photo', 'Loading…');
+  await page.clock.fastForward(30_000);
+  await expectCaption('Photo', 'Not loaded');
+
+  await page.context().setOffline(true);
+  demo.controls.reset();
+  await page.context().setOffline(false);
+  await pictureIn('.photo-container');
+  await expectCaption('Report', 'Open file');
+});
+
+test.concurrent.for([
+  ['gone', 'Not loaded', 1],
+  ['no-picture', 'Cannot be read', 1],
+  ['..', 'Cannot be read', 0],
+  ['%2e%2e%2fx', 'Cannot be read', 0],
+] as const)(
+  'the photo "%s" says "%s" and costs the other fields nothing',
+  async ([id, caption, requests], { openMap, demo, expect }) => {
+    await upload(demo, 'no-picture', new Uint8Array(100));
+    const user = await openMap('World map', { ...above(krakow), prepare: withPhotoId(() => id) });
+    const asked: string[] = [];
+    user.page.on('request', (request) => asked.push(request.url()));
+    const { tapTown, expectCaption } = withMedia(user);
+    await tapTown();
+    await expectCaption('Photo', caption);
+    await expectCaption('Recording', 'Play recording');
+    expect(asked.filter((address) => !/\/wfs|\/recording-|\/device-files\//.test(address))).toHaveLength(
+      requests,
+    );
+  },
+);
+
+test('a photo of 12 MB shows without holding up the page', async ({ openMap, demo, expect }) => {
+  const canvas = createCanvas(4000, 3000);
+  const noise = canvas.getContext('2d').createImageData(4000, 3000);
+  for (let at = 0; at < noise.data.length; at++) noise.data[at] = at % 4 === 3 ? 255 : Math.random() * 255;
+  canvas.getContext('2d').putImageData(noise, 0, 0);
+  const photo = new Uint8Array(await canvas.encode('jpeg', 95));
+  expect(photo.length).toBeGreaterThan(12_000_000);
+  await upload(demo, 'large', photo);
+
+  const user = await openMap('World map', { ...above(krakow), prepare: withPhotoId(() => 'large') });
+  const { page } = user;
+  const { field, pictureIn, tapTown } = withMedia(user);
+  // The time that the page's thread works, which other programs on the machine do not stretch.
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const work = async () =>
+    (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value;
+  const arrival = page.waitForRequest('**/blobs/large');
+  await tapTown();
+  await arrival;
+  const before = await work();
+  await pictureIn('.photo-container');
+  await field('Photo').tap();
+  await pictureIn('.photo-preview');
+  await page.screenshot();
+  console.log('WORK', photo.length, (await work()) - before);
+  expect((await work()) - before).toBeLessThan(1);
+});
