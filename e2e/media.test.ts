@@ -136,7 +136,7 @@ test.concurrent('a recording plays, and an added file lasts until the panel clos
   const { page } = user;
   const { field, tapTown, closePanel, expectCaption } = withMedia(user);
   await tapTown();
-  await expectCaption('Recording', 'Play recording');
+  await expectCaption('Recording', 'Listen');
   await field('Recording').tap();
   await page.getByRole('dialog', { name: 'Player' }).waitFor();
   // It closes when it has played to its end, and stays when it cannot.
@@ -200,7 +200,7 @@ test.concurrent.for([
     const { tapTown, expectCaption } = withMedia(user);
     await tapTown();
     await expectCaption('Photo', caption);
-    await expectCaption('Recording', 'Play recording');
+    await expectCaption('Recording', 'Listen');
     expect(asked.filter((address) => !/\/wfs|\/recording-|\/device-files\//.test(address))).toHaveLength(
       requests,
     );

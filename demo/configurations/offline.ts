@@ -4,8 +4,8 @@ import { baseMap } from '../map/layers';
 import { systems } from '../map/planes';
 import { baseMapFile, placesFile, storedTypes, tileRegions, tileTable } from '../packages';
 import { geometryColumnName } from '../packages/geopackage';
-import { type Configuration, createMap, searchablesByName } from './document';
 import { attributesAt } from '../wfs/feature-types';
+import { type Configuration, createMap, searchablesByName } from './document';
 import { dot } from './feature-layers';
 
 /** Metres of camera height. */

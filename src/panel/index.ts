@@ -84,12 +84,8 @@ export async function createFeaturePanel(inputs: ControlInputs) {
     ...panelModes,
     featureAttributesController,
     closeStream,
-    /**
-     * Answers at once: a listener of the back button learns what the panel was when the press arrived. With a
-     * photo or a signature open, it fills the screen.
-     */
+    /** Answers at once: a listener of the back button learns what the panel was when the press arrived. */
     getLayout(): PanelLayout {
-      if (media.isScreenOpen()) return 'fullscreen';
       if (!viewModel.isVisible()) return 'hidden';
       return viewModel.isFullScreenMode() ? 'fullscreen' : 'halfscreen';
     },

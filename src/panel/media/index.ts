@@ -69,7 +69,6 @@ export function createMedia(
     blobStore,
     onlineStream,
     videoPlayer,
-    isScreenOpen: () => [photo, video, signature].some((screen) => screen.isVisible()),
     photoFieldController: PhotoFieldController(inputs, 'photo'),
     videoFieldController: PhotoFieldController(inputs, 'video'),
     signatureFieldController: PhotoFieldController(inputs, 'signature'),

@@ -83,13 +83,13 @@ export function createReadMediaKinds(media: Media): Record<MediaType, FieldKind>
       createHelper: opening(({ src }) => media.videoPlayer.playVideo(src), 'preview'),
     },
     audio: {
-      template: fieldTemplate(text, 'audio', 'onPlay', { ready: ['icon-play-audio-attr', 'Play recording'] }),
+      template: fieldTemplate(text, 'audio', 'onPlay', { ready: ['icon-play-audio-attr', 'Listen'] }),
       createHelper: (asset) => AudioFieldHelper(asset, media, media.audioFieldController),
     },
     attachment: {
       template: fieldTemplate(text, 'attachment', 'onClick', {
         ready: ['icon-open-attachment-attr', 'Open file'],
-        empty: ['icon-add-attachment-attr', 'Add file', 'Until the panel closes'],
+        empty: ['icon-add-attachment-attr', 'Add file', 'Only for now'],
       }),
       createHelper: (asset) =>
         AttachmentFieldHelper(asset, media, { ...attachmentFieldController, updateAttachment }),

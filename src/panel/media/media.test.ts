@@ -88,11 +88,10 @@ async function openField(type: MediaType, value: unknown, { editMode, asset, dow
     blobStore: context.data.blobStore,
     caption: () => holder.querySelector('.media-container')!.textContent.trim(),
     tap: () => page.getByTitle('Medium').click(),
-    isScreenOpen: media.isScreenOpen,
     async leave() {
-      await expect.poll(media.isScreenOpen).toBe(true);
+      await expect.poll(isScreenOpen).toBe(true);
       pressBack();
-      await expect.poll(media.isScreenOpen).toBe(false);
+      await expect.poll(isScreenOpen).toBe(false);
     },
     /** The one change that the feature got, with the content of its file. */
     async written() {
@@ -111,6 +110,8 @@ const controls = () =>
   [...document.querySelectorAll<HTMLElement>('.preview-screen button')]
     .filter((button) => button.offsetParent !== null)
     .map((button) => button.ariaLabel);
+
+const isScreenOpen = () => controls().length > 0;
 
 /** The next file dialog picks a file with this content, or is cancelled. Answers the types that were offered. */
 function picking(content?: string): string[] {
@@ -153,7 +154,7 @@ describe('a field', () => {
     ['audio', '{"id":"1"}', 'Cannot be read'],
     ['video', 'null', 'Cannot be read'],
     ['attachment', 12, 'Cannot be read'],
-    ['attachment', '', 'Add file Until the panel closes'],
+    ['attachment', '', 'Add file Only for now'],
   ])('of a %s with the value %j fetches nothing and says "%s"', async (type, value, text) => {
     const { caption, fetched } = await openField(type, value);
     expect([caption(), fetched.mock.calls]).toEqual([text, []]);
@@ -171,7 +172,7 @@ describe('a field', () => {
     arrival.resolve(new Response('clip'));
     await opened.settled();
     await opened.tap();
-    expect([play.mock.calls.length, opened.isScreenOpen()]).toEqual([1, false]);
+    expect([play.mock.calls.length, isScreenOpen()]).toEqual([1, false]);
     expect(await opened.read(play.mock.calls[0]![0])).toBe('clip');
   });
 });
@@ -246,7 +247,7 @@ describe('a screen', () => {
   );
 
   test('closes with its panel', async () => {
-    const { tap, isScreenOpen, panelModes } = await openField('photo', '');
+    const { tap, panelModes } = await openField('photo', '');
     await tap();
     await expect.poll(isScreenOpen).toBe(true);
     await panelModes.featurePanelModeController.setMode('hidden');
