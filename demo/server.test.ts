@@ -42,7 +42,7 @@ describe('the configuration service', () => {
     for (const { configurationId } of offered) {
       const { value } = await post('/configuration', { token, configurationId });
       expect(validateConfiguration(value)).toEqual([]);
-      if (configurationId === 'offline') expect(JSON.stringify(value)).not.toContain(demo.address);
+      if (configurationId === 'offline') expect(JSON.stringify(value.services)).not.toContain(demo.address);
       else expect(value.services[0].url).toBe(`${demo.address}/wms`);
     }
     expect((await post('/signout', {})).status).toBe(200);

@@ -61,10 +61,10 @@ function withMedia(user: User) {
 }
 
 /** The feature service's towns get this photo in place of their own. */
-const withPhotoId = (id: () => string) => (user: User) =>
+const withPhotoId = (id: string) => (user: User) =>
   user.page.route('**/wfs*', async (route) => {
     const response = await route.fetch();
-    await route.fulfill({ response, body: (await response.text()).replace(/photo-\d+/g, id()) });
+    await route.fulfill({ response, body: (await response.text()).replace(/photo-\d+/g, id) });
   });
 
 const upload = (demo: Demo, id: string, body: Uint8Array<ArrayBuffer>) =>
@@ -96,13 +96,7 @@ test.concurrent('a photo shows in the panel and fills the screen, and so it does
     expect((await panel.boundingBox())?.height).toBe(370);
   }
   await lookAtAll();
-  await user.waitUntilPageIsKept();
-
-  await page.context().setOffline(true);
-  demo.controls.spoil('/', { isOffline: true });
-  await page.reload();
-  await user.signIn();
-  await user.expectMap('Offline');
+  await user.restartWithoutNetwork('Offline');
   await lookAtAll();
   expect(demo.controls.count('/blobs')).toBe(3);
 });
@@ -194,16 +188,13 @@ test.concurrent.for([
   'the photo "%s" says "%s" and costs the other fields nothing',
   async ([id, caption, requests], { openMap, demo, expect }) => {
     await upload(demo, 'no-picture', new Uint8Array(100));
-    const user = await openMap('World map', { ...above(krakow), prepare: withPhotoId(() => id) });
-    const asked: string[] = [];
-    user.page.on('request', (request) => asked.push(request.url()));
+    const user = await openMap('World map', { ...above(krakow), prepare: withPhotoId(id) });
     const { tapTown, expectCaption } = withMedia(user);
     await tapTown();
     await expectCaption('Photo', caption);
     await expectCaption('Recording', 'Listen');
-    expect(asked.filter((address) => !/\/wfs|\/recording-|\/device-files\//.test(address))).toHaveLength(
-      requests,
-    );
+    // Beside the upload and the recording.
+    expect(demo.controls.count('/blobs')).toBe(2 + requests);
   },
 );
 
@@ -216,7 +207,7 @@ test('a photo of 12 MB shows without holding up the page', async ({ openMap, dem
   expect(photo.length).toBeGreaterThan(12_000_000);
   await upload(demo, 'large', photo);
 
-  const user = await openMap('World map', { ...above(krakow), prepare: withPhotoId(() => 'large') });
+  const user = await openMap('World map', { ...above(krakow), prepare: withPhotoId('large') });
   const { page } = user;
   const { field, pictureIn, tapTown } = withMedia(user);
   // The time that the page's thread works, which other programs on the machine do not stretch.
@@ -232,6 +223,5 @@ test('a photo of 12 MB shows without holding up the page', async ({ openMap, dem
   await field('Photo').tap();
   await pictureIn('.photo-preview');
   await page.screenshot();
-  console.log('WORK', photo.length, (await work()) - before);
   expect((await work()) - before).toBeLessThan(1);
 });

@@ -44,17 +44,11 @@ async function expectAllLayers(user: User): Promise<void> {
 
 test.concurrent.for(['EPSG:3857', 'EPSG:2180'])(
   'after one visit the stored layers open without a network, and answer a tap: %s',
-  async (displayCrs, { openMap, demo }) => {
+  async (displayCrs, { openMap }) => {
     const user = await openMap('Offline', { change: aboveWarsaw(displayCrs) });
     const { page } = user;
     await expectAllLayers(user);
-    await user.waitUntilPageIsKept();
-
-    await page.context().setOffline(true);
-    demo.controls.spoil('/', { isOffline: true });
-    await page.reload();
-    await user.signIn();
-    await user.expectMap('Offline');
+    await user.restartWithoutNetwork('Offline');
     await expectAllLayers(user);
     await page.touchscreen.tap(...middle);
     await page.getByRole('region', { name: 'Feature Attributes' }).getByText('Warsaw').waitFor();

@@ -105,6 +105,16 @@ export class User {
     return count;
   }
 
+  /** Cuts the network off once the browser has kept the page, and starts the same map again. */
+  async restartWithoutNetwork(name: string): Promise<void> {
+    await this.waitUntilPageIsKept();
+    await this.page.context().setOffline(true);
+    this.demo.controls.spoil('/', { isOffline: true });
+    await this.page.reload();
+    await this.signIn();
+    await this.expectMap(name);
+  }
+
   /** The shares of sea and land in what the screen shows. */
   async lookAtMap(): Promise<{ sea: number; land: number }> {
     const data = await this.readScreen();
