@@ -1,4 +1,4 @@
-import { type BlobShell, createData } from '../src/data';
+import { createData, type DataInputs } from '../src/data';
 import { createBrowserBridge } from '../src/device/browser/browser-bridge';
 import { announceDeviceEvents } from '../src/device/browser/page-events';
 import { createPlatform } from '../src/device/platform';
@@ -25,7 +25,13 @@ export async function openMap(document: ConfigurationDocument, container: HTMLEl
   });
   const workspace = createWorkspace({ models, services, activeSearchHandleMain: { loadModel: () => {} } });
   const platform = await devicePlatform;
-  const data = createData({ models, services, workspace, platform, shell: {} as BlobShell, lifetime });
+  const data = createData({
+    models,
+    services,
+    workspace,
+    shell: { platform } as DataInputs['shell'],
+    lifetime,
+  });
   const gestures = createMapGestures();
   const network = platform.networkConnectionStatusEmitter;
   const inputs = { models, services, workspace, data, gestures, network, container, lifetime };

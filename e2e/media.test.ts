@@ -23,6 +23,8 @@ const above = (coords: number[]): MapOptions => ({
   },
 });
 
+const eventually = (holds: () => Promise<unknown>) => vi.waitUntil(holds, 30_000);
+
 function withMedia(user: User) {
   const { page } = user;
   const panel = page.getByRole('region', { name: 'Feature Attributes' });
@@ -32,9 +34,8 @@ function withMedia(user: User) {
       .filter({ has: page.getByText(title, { exact: true }) })
       .getByRole('button');
   const pictureIn = (selector: string) =>
-    page.waitForFunction(
-      (own) => document.querySelector<HTMLImageElement>(`${own} img`)?.naturalWidth,
-      selector,
+    eventually(() =>
+      page.evaluate((own) => document.querySelector<HTMLImageElement>(`${own} img`)?.naturalWidth, selector),
     );
   return {
     panel,
@@ -43,11 +44,13 @@ function withMedia(user: User) {
     pressBack: () => page.evaluate("document.dispatchEvent(new Event('backbutton'))"),
     expectCaption: (title: string, caption: string) => field(title).getByText(caption).waitFor(),
     async tapTown() {
-      await page.waitForFunction(() =>
-        [...document.querySelectorAll<HTMLCanvasElement>('#map canvas')].some(
-          (canvas) =>
-            canvas.width &&
-            canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3],
+      await eventually(() =>
+        page.evaluate(() =>
+          [...document.querySelectorAll<HTMLCanvasElement>('#map canvas')].some(
+            (canvas) =>
+              canvas.width &&
+              canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3],
+          ),
         ),
       );
       await page.touchscreen.tap(180, 370);

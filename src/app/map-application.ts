@@ -65,7 +65,6 @@ export async function createMapApplication(
     models,
     services,
     workspace,
-    platform,
     shell,
     lifetime,
     extendedRecordsetFactoryPatterns: search.recordsetFactoryPatterns,

@@ -27,8 +27,7 @@ export interface DataInputs {
   readonly models: Models;
   readonly services: Services;
   readonly workspace: Workspace;
-  readonly platform: Platform;
-  readonly shell: BlobShell;
+  readonly shell: BlobShell & { readonly platform: Platform };
   readonly lifetime: Lifetime;
   /** For further kinds of description; they stand ahead of the built-in ones. */
   readonly extendedRecordsetFactoryPatterns?: readonly RecordsetPattern[];
@@ -39,12 +38,11 @@ export function createData({
   models,
   services,
   workspace,
-  platform,
   shell,
   lifetime,
   extendedRecordsetFactoryPatterns = [],
 }: DataInputs) {
-  const offline = createOffline({ models, services, platform, lifetime });
+  const offline = createOffline({ models, services, platform: shell.platform, lifetime });
   const featureSourceDescriptionProvider = new FeatureSourceDescriptionProvider(
     models.assetsRepository,
     models.modelManager,
@@ -73,7 +71,7 @@ export function createData({
   return {
     dbManager: offline.dbManager,
     gpkgImageProvider: offline.gpkgImageProvider,
-    blobStore: new BlobStore({ platform, shell }),
+    blobStore: new BlobStore(shell),
     featureSourceDescriptionProvider,
     recordsetManager,
     idProviderRecordsetDecoratorFactory,

@@ -10,12 +10,14 @@ import { createModels } from '../model/models';
 import type { FeatureSourceModel } from '../model/source-kit';
 import { createServices } from '../services';
 import { createWorkspace } from '../workspace';
-import type { BlobShell } from './blobs/blob-store';
 import { createData, type DataInputs } from './compose';
 import type { Recordset } from './recordsets/recordset';
 
 /** What tests ask: all rooms down to this one, over one document. */
-export function createDataContext(document: PlainObject = {}, inputs: Partial<DataInputs> = {}) {
+export function createDataContext(
+  document: PlainObject = {},
+  { platform = {} as Platform, ...inputs }: Partial<DataInputs> & { platform?: Platform } = {},
+) {
   const lifetime = new Lifetime();
   onTestFinished(() => lifetime.end());
   const client = { clientConfiguration: 'client', configurations: [{ id: 'client' }] };
@@ -30,8 +32,7 @@ export function createDataContext(document: PlainObject = {}, inputs: Partial<Da
     models,
     services,
     workspace,
-    platform: {} as Platform,
-    shell: {} as BlobShell,
+    shell: { platform } as DataInputs['shell'],
     lifetime,
     ...inputs,
   });

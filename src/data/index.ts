@@ -1,5 +1,5 @@
 export { BlobModel } from './blobs/blob-model';
-export { type BlobShell, type BlobStore, blobCacheFolder } from './blobs/blob-store';
+export { type BlobStore, blobCacheFolder } from './blobs/blob-store';
 export { FeatureSetChangeAccumulator } from './changes/change-accumulator';
 export type * from './changes/change-handle';
 export type * from './changes/change-handles';

@@ -29,15 +29,11 @@ export interface BlobShell {
   /** Waits as long as a video may need to leave the device. */
   readonly uploadRestClient: HttpClient<HttpResponse>;
   readonly i18nControlsTranslator: Translator;
-}
-
-export interface BlobStoreInputs {
   readonly platform: {
     readonly platformPathProvider: Pick<PlatformPathProvider, 'getFilePath'>;
     readonly file: File;
     readonly fileTransfer: Pick<FileTransfer, 'download'>;
   };
-  readonly shell: BlobShell;
 }
 
 /** In the device's data directory. */
@@ -70,14 +66,14 @@ export class BlobStore {
   /** Those under way, by the file's path. */
   private readonly fetches = new PromiseMemo<string, string>();
 
-  constructor(private readonly inputs: BlobStoreInputs) {}
+  constructor(private readonly shell: BlobShell) {}
 
   /** The path of the blob's file, which is downloaded first unless the device has it. */
   readonly get = async (blobModel: BlobModel): Promise<string> => {
     checkBlob(blobModel);
     const path = this.pathOf(blobModel);
     return this.fetches.get(path, async () => {
-      if (!(await this.inputs.platform.file.exists(path))) await this.download(blobModel, path);
+      if (!(await this.shell.platform.file.exists(path))) await this.download(blobModel, path);
       this.fetches.delete(path);
       return path;
     });
@@ -91,7 +87,7 @@ export class BlobStore {
   ): Promise<unknown> => {
     checkBlob(blobModel);
     checkOperation(operationType);
-    const { file } = this.inputs.platform;
+    const { file } = this.shell.platform;
     if (operationType === 'delete') return file.delete(this.pathOf(blobModel));
     checkIfIsNonEmptyString('fileSrc', fileSrc);
     return file.copy(fileSrc, this.pathOf(blobModel));
@@ -106,7 +102,7 @@ export class BlobStore {
 
   /** Under another name until it is whole: whatever has the blob's name is never fetched again. */
   private async download(blob: BlobModel, path: string): Promise<void> {
-    const { file, fileTransfer, platformPathProvider } = this.inputs.platform;
+    const { file, fileTransfer, platformPathProvider } = this.shell.platform;
     const part = platformPathProvider.getFilePath(`${blobCacheFolder}/${IdGen()}.part`);
     try {
       const downloaded = await fileTransfer.download(addressOf(blob), part);
@@ -125,14 +121,14 @@ export class BlobStore {
   }
 
   private async upload(blob: BlobModel): Promise<void> {
-    const { platform, shell } = this.inputs;
+    const { shell } = this;
     const failure = (reason: string, cause?: unknown) =>
       new Error(
         shell.i18nControlsTranslator.getTranslation('Bootstrap.Mobile.Blobs', 'Failed to upload blob: ') +
           reason,
         { cause },
       );
-    const entity = await platform.file.read(this.pathOf(blob));
+    const entity = await shell.platform.file.read(this.pathOf(blob));
     const headers = { 'Content-Type': blob.getProperties().contentType ?? 'application/octet-stream' };
     const { status } = await shell
       .uploadRestClient({ path: addressOf(blob), method: 'PUT', entity, headers })
@@ -143,7 +139,7 @@ export class BlobStore {
 
   private async deleteAtService(blob: BlobModel): Promise<void> {
     const isMissing = (response: HttpResponse | undefined) => response?.status.code === 404;
-    const response = await this.inputs.shell
+    const response = await this.shell
       .simpleRestClient({ path: addressOf(blob), method: 'DELETE' })
       .catch((error) => (isMissing(responseIn(error)) ? responseIn(error) : Promise.reject(error)));
     if (isMissing(response)) throw new InvalidArgument('file with provided id does not exist');
@@ -153,7 +149,7 @@ export class BlobStore {
     const extension = contentTypeExtensionMap.get(blob.getProperties().contentType);
     if (extension === undefined) logger.warn('InvalidaState: provided contentType is not supported');
     const name = extension === undefined ? blob.getId() : `${blob.getId()}.${extension}`;
-    return this.inputs.platform.platformPathProvider.getFilePath(`${blobCacheFolder}/${name}`);
+    return this.shell.platform.platformPathProvider.getFilePath(`${blobCacheFolder}/${name}`);
   }
 }
 

@@ -32,7 +32,7 @@ function createStore() {
   });
   const shell = { simpleRestClient: client, uploadRestClient: client, i18nControlsTranslator };
   return {
-    store: new BlobStore({ platform, shell }),
+    store: new BlobStore({ platform, ...shell }),
     platform,
     fetched: vi.spyOn(window, 'fetch'),
     read: async (path: string) => (await files.fileAt(path)).text(),

@@ -1,7 +1,7 @@
 import { fromEvent } from 'rxjs';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { BlobModel, type BlobShell } from '../../data';
+import { BlobModel } from '../../data';
 import { createDataContext } from '../../data/fixture';
 import { createBrowserBridge } from '../../device/browser/browser-bridge';
 import { createPlatform } from '../../device/platform';
@@ -44,7 +44,7 @@ async function openField(type: MediaType, value: unknown, { editMode, asset, dow
   document.dispatchEvent(new Event('deviceready'));
   const platform = await ready;
   const configurations = [{ id: 'client', cameraDevice: { quality: 80 } }];
-  const context = createDataContext({ configurations }, { platform, shell: {} as BlobShell });
+  const context = createDataContext({ configurations }, { platform });
 
   const holder = addPanelPage();
   const alerts: string[] = [];
