@@ -61,3 +61,22 @@ export interface IntersectsFilter extends NodeOf<'intersects'> {
 /** A whole filter: its root is an operator. */
 export type FilterAsset = LogicalFilter | ComparisonFilter | BboxFilter | IntersectsFilter;
 export type FilterNode = FilterAsset | FilterLeaf;
+
+/** Of all leaves of a kind, in their order. Operands may stand in any order, and the first of a kind counts. */
+export const leafValues = (operands: readonly FilterNode[], kind: LeafOperator): unknown[] =>
+  operands.flatMap((operand) => (operand.operator === kind ? [operand.value] : []));
+
+/** Services and databases compare with texts, while scripts also give numbers. */
+const asText = (value: unknown): unknown => (Number.isFinite(value) ? String(value) : value);
+
+/** What a comparison names, not yet checked. Documents write the bounds of a range as two literals. */
+export function comparedBy(operands: readonly FilterNode[]): Record<LeafOperator, unknown> {
+  const [first, second] = leafValues(operands, 'literal');
+  const [lower, upper] = second === undefined ? [] : [first, second];
+  return {
+    valueReference: leafValues(operands, 'valueReference')[0],
+    literal: asText(first),
+    lowerBoundary: asText(leafValues(operands, 'lowerBoundary')[0] ?? lower),
+    upperBoundary: asText(leafValues(operands, 'upperBoundary')[0] ?? upper),
+  };
+}

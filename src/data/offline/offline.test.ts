@@ -148,6 +148,13 @@ describe('filters', () => {
     [compare('GreaterThanOrEqualTo', 'si"ze', '9'), ['empty', 'none']],
     [between, ['empty', 'none']],
     [
+      {
+        ...between,
+        operands: [between.operands[0], ...['9', 10].map((value) => ({ operator: 'literal', value }))],
+      },
+      ['empty', 'none'],
+    ],
+    [
       all('and', view, compare('Like', 'name', '%inside'), compare('NotEqualTo', 'fid', '2')),
       ['inside', 'half inside'],
     ],

@@ -1,8 +1,7 @@
 import type { SqlValue } from '../../device/bridge';
 import type { CRSManager } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
-import { ownMember } from '../../kernel/objects';
-import type { BboxFilter, FilterAsset, FilterNode, LeafOperator } from '../../model/filter-tree';
+import { type BboxFilter, comparedBy, type FilterAsset } from '../../model/filter-tree';
 import { quoteIdentifier } from './database';
 import type { QuerySchema } from './tables';
 
@@ -65,29 +64,26 @@ async function termOf(filter: FilterAsset, context: ConditionContext): Promise<S
   return sql`(${joined(terms, filter.operator === 'and' ? ' AND ' : ' OR ')})`;
 }
 
-const leafValue = (filter: FilterAsset, operator: LeafOperator): unknown =>
-  ownMember(
-    (filter.operands as readonly FilterNode[]).find((operand) => operand.operator === operator),
-    'value',
-  );
-
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 function attributeTest(filter: FilterAsset, { schema, primaryKeyFieldName }: ConditionContext): SqlStatement {
   // What a table can't be asked, such as "intersects", holds for no row.
   if (!operators.includes(filter.operator)) return sql`NULL`;
-  const name = leafValue(filter, 'valueReference');
+  const {
+    valueReference: name,
+    literal,
+    lowerBoundary: lower,
+    upperBoundary: upper,
+  } = comparedBy(filter.operands);
   const column = (given: string) =>
     identifier(schema.column(given === 'primaryKeyFieldName' ? (primaryKeyFieldName ?? given) : given));
   if (filter.operator === 'propertyIsBetween') {
-    const [lower, upper] = [leafValue(filter, 'lowerBoundary'), leafValue(filter, 'upperBoundary')];
     checkThat(
       isText(name) && isText(lower) && isText(upper),
       'lowerBoundary, upperBoundary and valueReference operators has to be defined',
     );
     return sql`${column(name)} BETWEEN ${lower} AND ${upper}`;
   }
-  const literal = leafValue(filter, 'literal');
   checkThat(isText(name) && isText(literal), 'literal and valueReference operators has to be defined');
   return comparisons[filter.operator as keyof typeof comparisons](column(name), literal);
 }

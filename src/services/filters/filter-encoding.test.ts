@@ -1,8 +1,9 @@
 import { describe, expect, test } from 'vitest';
+import { parseXml } from '../../kernel/xml';
 import type { FilterAsset, GeometryRecord } from '../../model/filter-tree';
 import { encodeFilter } from './filter-encoding';
 import { bboxFilterOf } from './filter-geometries';
-import { writeGmlGeometry } from './gml-writing';
+import { createGmlWriter } from './gml-writing';
 
 const node = (operator: string, leaves: Record<string, unknown>) =>
   ({
@@ -13,6 +14,16 @@ const comparing = (operator: string, literal: unknown = 'x') =>
   node(operator, { literal, valueReference: 'name' });
 const box = bboxFilterOf({ box: [10, 50, 11, 51.5], crsCode: 'EPSG:4326' });
 const gml = 'http://www.opengis.net/gml';
+const writeGmlGeometry = createGmlWriter().writeGeometry;
+/** As documents write it. */
+const configuredRange: FilterAsset = {
+  operator: 'propertyIsBetween',
+  operands: [
+    { operator: 'valueReference', value: 'n' },
+    { operator: 'literal', value: '1' },
+    { operator: 'literal', value: '9' },
+  ],
+};
 
 describe.each([
   {
@@ -35,6 +46,10 @@ describe.each([
   const named = (name: string) => `<${property}>${name}</${property}>`;
   const literal = (text: string) => `<${p}:Literal>${text}</${p}:Literal>`;
   const equal = of('PropertyIsEqualTo', named('name') + literal('x'));
+  const range = of(
+    'PropertyIsBetween',
+    `${named('n')}<${p}:LowerBoundary>${literal('1')}</${p}:LowerBoundary><${p}:UpperBoundary>${literal('9')}</${p}:UpperBoundary>`,
+  );
   const point = { type: 'Point', coordinates: [7.5, 51.25], crsCode: 'EPSG:4326' } as const;
 
   test.each<[FilterAsset, string]>([
@@ -53,13 +68,9 @@ describe.each([
       ),
     ],
     [comparing('propertyIsEqualTo', '  '), of('PropertyIsEqualTo', named('name') + literal(''))],
-    [
-      node('propertyIsBetween', { upperBoundary: '9', valueReference: 'n', lowerBoundary: '1' }),
-      of(
-        'PropertyIsBetween',
-        `${named('n')}<${p}:LowerBoundary>${literal('1')}</${p}:LowerBoundary><${p}:UpperBoundary>${literal('9')}</${p}:UpperBoundary>`,
-      ),
-    ],
+    [comparing('propertyIsEqualTo', 0), of('PropertyIsEqualTo', named('name') + literal('0'))],
+    [node('propertyIsBetween', { upperBoundary: 9, valueReference: 'n', lowerBoundary: '1' }), range],
+    [configuredRange, range],
     [box, of('BBOX', named('shape') + envelope)],
     [node('intersects', { literal: point }), of('Intersects', named('shape') + writeGmlGeometry(point))],
     [
@@ -81,13 +92,34 @@ describe.each([
 });
 
 test.each([
-  [comparing('propertyIsEqualTo', 5), 'InvalidArgument: Expected operands to have operator literal'],
+  [comparing('propertyIsEqualTo', Number.NaN), 'InvalidArgument: Expected operands to have operator literal'],
   [comparing('propertyIsBetween'), 'InvalidArgument: Expected operands to have operator lowerBoundary'],
   [comparing('PropertyIsEqualTo'), 'No match was made'],
   [comparing('constructor'), 'No match was made'],
   [node('intersects', {}), 'InvalidArgument: Expected operands to have operator literal'],
 ])('%j cannot be written', (filter, reason) => {
   expect(() => encodeFilter(filter, { fesVersion: '2.0.0', geometryFieldName: 'shape' })).toThrow(reason);
+});
+
+test('in GML 3.2 all geometries of a filter have ids of their own, and the names of that version', () => {
+  const line = [
+    [0, 0],
+    [9, 0],
+    [0, 9],
+    [0, 0],
+  ];
+  const touching = (type: string, coordinates: unknown) =>
+    node('intersects', { literal: { type, coordinates, crsCode: 'EPSG:3857' } });
+  const operands = [box, touching('MultiLineString', [line]), touching('MultiPolygon', [[line]])];
+  const encoding = { fesVersion: '2.0.0', gmlVersion: '3.2', geometryFieldName: 'shape' } as const;
+  const filter = parseXml(encodeFilter({ operator: 'or', operands }, encoding))!;
+  const written = Array.from(filter.getElementsByTagNameNS(`${gml}/3.2`, '*'), (each) =>
+    [each.localName, each.getAttributeNS(`${gml}/3.2`, 'id')].filter(Boolean).join('#'),
+  );
+  expect(written.join(' ')).toBe(
+    'Envelope lowerCorner upperCorner MultiCurve#g1 curveMember LineString#g2 posList ' +
+      'MultiSurface#g3 surfaceMember Polygon#g4 exterior LinearRing posList',
+  );
 });
 
 describe('a geometry', () => {

@@ -1,44 +1,59 @@
-import { escapeXml } from '../../geo/formats';
 import { checkIfIsString, checkThat, isObject } from '../../kernel/checks';
 import { rowOf } from '../../kernel/factories';
-import type { FilterAsset, FilterNode, GeometryRecord, LeafOperator } from '../../model/filter-tree';
+import { escapeXml } from '../../kernel/xml';
+import {
+  comparedBy,
+  type FilterAsset,
+  type FilterNode,
+  type GeometryRecord,
+  type LeafOperator,
+  leafValues,
+} from '../../model/filter-tree';
 import { boxOf } from './filter-geometries';
-import { gmlNamespace, writeGmlGeometry } from './gml-writing';
+import { createGmlWriter, type GmlVersion, type GmlWriter } from './gml-writing';
 import { type Attributes, declaration, element } from './xml-writing';
 
 /** What differs between the versions of OGC's filter encoding. */
 const dialects = {
-  '1.1.0': { prefix: 'ogc', namespace: 'http://www.opengis.net/ogc', property: 'PropertyName', gml: '' },
+  '1.1.0': {
+    prefix: 'ogc',
+    namespace: 'http://www.opengis.net/ogc',
+    property: 'PropertyName',
+    gmlPrefix: '',
+  },
   '2.0.0': {
     prefix: 'fes',
     namespace: 'http://www.opengis.net/fes/2.0',
     property: 'ValueReference',
-    gml: 'gml',
+    gmlPrefix: 'gml',
   },
 };
 type Dialect = (typeof dialects)[keyof typeof dialects];
 
 export interface FilterEncoding {
   readonly fesVersion: string;
+  /** Of boxes and geometries; 3.1.1 unless given. */
+  readonly gmlVersion?: GmlVersion | undefined;
   /** The feature type's geometry property: boxes and geometries do not name it themselves. */
   readonly geometryFieldName?: string | undefined;
   /** Further declarations, by prefix. */
   readonly namespaces?: Readonly<Record<string, string>> | undefined;
 }
 
-type Context = Dialect & Pick<FilterEncoding, 'geometryFieldName'>;
+type Context = Dialect & Pick<FilterEncoding, 'geometryFieldName'> & { readonly gml: GmlWriter };
 type Operands = readonly FilterNode[];
 
-/** Operands may stand in any order; the first of a kind counts. */
-function leafValue<T>(operands: Operands, kind: LeafOperator, isValid: (value: unknown) => value is T): T {
-  const leaf = operands.find(({ operator }) => operator === kind);
-  const value = leaf !== undefined && 'value' in leaf ? leaf.value : undefined;
-  checkThat(isValid(value), `Expected operands to have operator ${kind}`);
-  return value;
+function textOf(operands: Operands, kind: LeafOperator): string {
+  const text = comparedBy(operands)[kind];
+  checkThat(typeof text === 'string', `Expected operands to have operator ${kind}`);
+  return text;
 }
 
-const textOf = (operands: Operands, kind: LeafOperator): string =>
-  leafValue(operands, kind, (value) => typeof value === 'string');
+function placeOf(operands: Operands): object {
+  const [place] = leafValues(operands, 'literal');
+  checkThat(isObject(place), 'Expected operands to have operator literal');
+  return place;
+}
 
 const textElement = ({ prefix }: Context, name: string, text: string): string =>
   element(`${prefix}:${name}`, {}, text.trim() === '' ? '' : escapeXml(text));
@@ -70,13 +85,14 @@ const range: Content = (operands, context) => {
 };
 
 const envelope: Content = (operands, context) => {
-  const { box, crsCode } = boxOf(leafValue(operands, 'literal', isObject));
-  const inGml = (name: string) => (context.gml ? `${context.gml}:${name}` : name);
+  const { box, crsCode } = boxOf(placeOf(operands));
+  const { gmlPrefix, gml } = context;
+  const inGml = (name: string) => (gmlPrefix ? `${gmlPrefix}:${name}` : name);
   return (
     geometryProperty(context) +
     element(
       inGml('Envelope'),
-      { ...declaration(context.gml, gmlNamespace), srsName: crsCode },
+      { ...declaration(gmlPrefix, gml.namespace), srsName: crsCode },
       element(inGml('lowerCorner'), {}, box.slice(0, 2).join(' ')),
       element(inGml('upperCorner'), {}, box.slice(2).join(' ')),
     )
@@ -84,7 +100,7 @@ const envelope: Content = (operands, context) => {
 };
 
 const geometry: Content = (operands, context) =>
-  geometryProperty(context) + writeGmlGeometry(leafValue(operands, 'literal', isObject) as GeometryRecord);
+  geometryProperty(context) + context.gml.writeGeometry(placeOf(operands) as GeometryRecord);
 
 const filters: Content = (operands, context) =>
   operands.map((operand) => encodeOperator(operand as FilterAsset, context)).join('');
@@ -118,7 +134,7 @@ function encodeOperator({ operator, operands }: FilterAsset, context: Context): 
 /** The filter as the `Filter` element of a request, its coordinates as they stand. */
 export function encodeFilter(
   filter: FilterAsset,
-  { fesVersion, geometryFieldName, namespaces = {} }: FilterEncoding,
+  { fesVersion, gmlVersion, geometryFieldName, namespaces = {} }: FilterEncoding,
 ): string {
   const dialect = rowOf(dialects, fesVersion);
   if (!isObject(filter)) throw new Error('Expected filter to not be a null');
@@ -128,6 +144,6 @@ export function encodeFilter(
   return element(
     `${dialect.prefix}:Filter`,
     Object.assign({}, ...declarations),
-    encodeOperator(filter, { ...dialect, geometryFieldName }),
+    encodeOperator(filter, { ...dialect, geometryFieldName, gml: createGmlWriter(gmlVersion) }),
   );
 }

@@ -4,8 +4,22 @@ import { rowOf } from '../../kernel/factories';
 import type { GeometryRecord } from '../../model/filter-tree';
 import { type Attributes, element } from './xml-writing';
 
-/** That of GML 3.1.1, which requests of all versions use. */
-export const gmlNamespace = 'http://www.opengis.net/gml';
+/** What differs between the versions of GML. The newer one wants an id on every geometry. */
+const dialects = {
+  '3.1.1': {
+    namespace: 'http://www.opengis.net/gml',
+    hasIds: false,
+    lines: ['gml:MultiLineString', 'gml:lineStringMember'],
+    polygons: ['gml:MultiPolygon', 'gml:polygonMember'],
+  },
+  '3.2': {
+    namespace: 'http://www.opengis.net/gml/3.2',
+    hasIds: true,
+    lines: ['gml:MultiCurve', 'gml:curveMember'],
+    polygons: ['gml:MultiSurface', 'gml:surfaceMember'],
+  },
+} as const;
+export type GmlVersion = keyof typeof dialects;
 
 type Line = readonly Position[];
 type Writer<C> = (coordinates: C, outer: Attributes) => string;
@@ -41,23 +55,40 @@ const polygon =
     return element('gml:Polygon', isMember ? outer : { ...outer, ...ofPolygon }, boundaries.join(''));
   };
 
-const many =
-  <C>(name: string, memberName: string, write: Writer<C>): Writer<readonly C[]> =>
-  (members, outer) =>
-    element(name, outer, members.map((member) => element(memberName, {}, write(member, {}))).join(''));
+export interface GmlWriter {
+  readonly namespace: string;
+  /** Its coordinates are written as they stand. */
+  writeGeometry(geometry: GeometryRecord): string;
+}
 
-const writers: { readonly [T in CoordsType]: Writer<CoordinatesOf[T]> } = {
-  Point: point,
-  LineString: lineString,
-  Polygon: polygon(false),
-  MultiPoint: many('gml:MultiPoint', 'gml:pointMember', point),
-  MultiLineString: many('gml:MultiLineString', 'gml:lineStringMember', lineString),
-  MultiPolygon: many('gml:MultiPolygon', 'gml:polygonMember', polygon(true)),
-};
-
-/** One geometry as GML 3.1.1, its coordinates as they stand. */
-export function writeGmlGeometry({ type, coordinates, crsCode }: GeometryRecord): string {
-  checkThat(Array.isArray(coordinates), 'Expected coordinates type to be an object');
-  checkThat(typeof type === 'string', 'Expected type to be a string');
-  return rowOf(writers, type)(coordinates as never, { 'xmlns:gml': gmlNamespace, srsName: crsCode });
+/** For one document, within which the ids of geometries must differ. */
+export function createGmlWriter(version: GmlVersion = '3.1.1'): GmlWriter {
+  const { namespace, hasIds, lines, polygons } = dialects[version];
+  let count = 0;
+  const nextId = (): Attributes => (hasIds ? { 'gml:id': `g${++count}` } : {});
+  const many =
+    <C>([name, memberName]: readonly [string, string], write: Writer<C>): Writer<readonly C[]> =>
+    (members, outer) =>
+      element(
+        name,
+        outer,
+        members.map((member) => element(memberName, {}, write(member, nextId()))).join(''),
+      );
+  const writers: { readonly [T in CoordsType]: Writer<CoordinatesOf[T]> } = {
+    Point: point,
+    LineString: lineString,
+    Polygon: polygon(false),
+    MultiPoint: many(['gml:MultiPoint', 'gml:pointMember'], point),
+    MultiLineString: many(lines, lineString),
+    MultiPolygon: many(polygons, polygon(true)),
+  };
+  return {
+    namespace,
+    writeGeometry({ type, coordinates, crsCode }) {
+      checkThat(Array.isArray(coordinates), 'Expected coordinates type to be an object');
+      checkThat(typeof type === 'string', 'Expected type to be a string');
+      const outer = { 'xmlns:gml': namespace, ...nextId(), srsName: crsCode };
+      return rowOf(writers, type)(coordinates as never, outer);
+    },
+  };
 }

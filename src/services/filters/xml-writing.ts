@@ -1,5 +1,5 @@
-import { escapeXml } from '../../geo/formats';
 import { checkThat } from '../../kernel/checks';
+import { escapeXml } from '../../kernel/xml';
 
 export type Attributes = Readonly<Record<string, string | number | undefined>>;
 

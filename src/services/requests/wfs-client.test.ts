@@ -154,6 +154,22 @@ describe('the request', () => {
     expect(request.path).toContain(`${address}${joined}VERSION=1.1.0&`);
   });
 
+  const gml32 = 'application/gml+xml; version=3.2';
+  test.each([
+    ['2.0.0', 'get', [gml32], 'gml/3.2'],
+    ['2.0.0', 'post', ['text/xml; subtype=gml/3.2.1', 'application/json'], 'gml/3.2'],
+    ['2.0.0', 'get', [gml32, gml311], 'gml'],
+    ['1.1.0', 'get', [gml32], 'gml'],
+  ])(
+    'of version %s by %s to a service of %j has its places in %s',
+    async (version, method, outputFormats, gml) => {
+      const filter: FilterAsset = { operator: 'and', operands: [view] };
+      const setting = { version, filter, endpoints: { [method]: address }, entries: [{ outputFormats }] };
+      const { request, pairs } = await read(empty, setting);
+      expect(request.entity ?? pairs.Filter).toContain(`="http://www.opengis.net/${gml}" srsName`);
+    },
+  );
+
   const long: FilterAsset = { operator: 'or', operands: Array(40).fill(view) };
   test.each<[string, Setting, string | undefined]>([
     ['short', {}, undefined],

@@ -7,6 +7,7 @@ import { getLogger } from '../../kernel/logging';
 import { findFsds } from '../../kernel/objects';
 import type { FeatureTypeRecord, OperationRecord } from '../capabilities/capabilities';
 import { crsNamesOf, findFeatureTypeByTypeName } from '../capabilities/ogc-detectors';
+import type { GmlVersion } from '../filters/gml-writing';
 import type { OperationUrlProvider } from '../operation-addresses';
 import { cannotRetrieve, type FormatCrsExtractor, type FormatNegotiator } from './answers';
 import { type ClientInputs, lookUpService } from './client-inputs';
@@ -52,11 +53,9 @@ export function getWfsFeatureTypeMetadata(featureType: DescriptionAsset): WfsFea
 
 function chooseFormat(
   wanted: string,
-  entry: FeatureTypeRecord,
-  operation: OperationRecord,
+  offered: readonly string[],
   { findMatchingFormat }: FormatNegotiator,
 ): string {
-  const offered = [...new Set([...(entry.outputFormats ?? []), ...(operation.parameters?.formats ?? [])])];
   const targets = [...new Set([wanted, 'internal'])];
   const format = targets.map((target) => findMatchingFormat(target, offered, preferredFormat)).find(Boolean);
   checkThat(
@@ -65,6 +64,10 @@ function chooseFormat(
   );
   return format;
 }
+
+/** A service of version 2.0.0 that writes no GML 3.1 cannot be expected to read it, while it must read GML 3.2. */
+const chooseGmlVersion = (version: string, offered: readonly string[]): GmlVersion =>
+  version === '2.0.0' && !offered.some((format) => /^gml3$|gml.*3\.1/i.test(format)) ? '3.2' : '3.1.1';
 
 /** The service's own name for the wanted CRS or, where it does not offer that, for its default one. */
 function chooseCrsName(code: string, entry: FeatureTypeRecord): string {
@@ -124,7 +127,9 @@ async function prepareRead(
   if (!operation) throw new Error('InvalidState: The service has no getFeature operation');
   const entry = findFeatureTypeByTypeName(metadata.featureTypes, typeName);
   if (entry === undefined) throw new Error(`The service has no feature type ${localName}`);
-  const answerFormat = chooseFormat(wantedFormat, entry, operation, inputs.formatNegotiator);
+  const version = metadata.version ?? '';
+  const offered = [...new Set([...(entry.outputFormats ?? []), ...(operation.parameters?.formats ?? [])])];
+  const answerFormat = chooseFormat(wantedFormat, offered, inputs.formatNegotiator);
 
   const srsName = chooseCrsName(crs.getCode(), entry);
   const { reads, writes } = serviceCrs(srsName, serviceAsset, answerFormat);
@@ -137,13 +142,14 @@ async function prepareRead(
     typeName: localName,
     featurePrefix,
     namespace: entry.name?.namespace,
+    gmlVersion: chooseGmlVersion(version, offered),
     geometryFieldName,
     srsName,
     outputFormat: answerFormat,
     maxFeatures: wfs?.maxFeatures,
     filter: await inServiceTerms(filter, crsOfFilter, crsOfService, srsName),
   };
-  const { address, request } = await writeRequest(metadata.version ?? '', options, operation, addresses);
+  const { address, request } = await writeRequest(version, options, operation, addresses);
   // The address's own query may hold a key.
   logger.debug(`Request: ${request.entity ?? request.path.slice(address.length)}`);
   logger.debug(`Url: ${address.split('?', 1)[0]}`);

@@ -1,6 +1,6 @@
 import { checkIfIsObject, checkThat, isObject } from '../../kernel/checks';
 import { rowOf } from '../../kernel/factories';
-import type { FilterAsset } from '../../model/filter-tree';
+import { type FilterAsset, leafValues } from '../../model/filter-tree';
 import { encodeFilter, type FilterEncoding } from '../filters/filter-encoding';
 import { boxOf } from '../filters/filter-geometries';
 import { checkPrefix, declaration, element } from '../filters/xml-writing';
@@ -46,8 +46,7 @@ function qualifiedName({ featurePrefix, typeName }: GetFeatureOptions): string {
 /** A box alone has a key of its own. */
 function selection(filter: FilterAsset, encoding: FilterEncoding): [key: string, value: string] {
   if (filter.operator?.toLowerCase() !== 'bbox') return ['Filter', encodeFilter(filter, encoding)];
-  const literal = filter.operands.find(({ operator }) => operator === 'literal');
-  const { box, crsCode } = boxOf(literal !== undefined && 'value' in literal ? literal.value : undefined);
+  const { box, crsCode } = boxOf(leafValues(filter.operands, 'literal')[0]);
   return ['BBOX', [...box, crsCode].join()];
 }
 
@@ -81,7 +80,7 @@ export function getFeatureQuery(version: string, options: GetFeatureOptions): st
 export function getFeatureDocument(version: string, options: GetFeatureOptions): string {
   const dialect = rowOf(dialects, version);
   checkThat(isObject(options), 'options must be an object');
-  const { typeName, featurePrefix, namespace, filter, geometryFieldName, srsName } = options;
+  const { typeName, featurePrefix, namespace, filter, gmlVersion, geometryFieldName, srsName } = options;
   checkThat(typeof typeName === 'string', 'typeName must be a string');
   checkThat(typeof srsName === 'string', 'srsName must be a string');
   const query = element(
@@ -91,7 +90,7 @@ export function getFeatureDocument(version: string, options: GetFeatureOptions):
       srsName,
       ...(namespace && declaration(featurePrefix, namespace)),
     },
-    filter ? encodeFilter(filter, { fesVersion: version, geometryFieldName }) : '',
+    filter ? encodeFilter(filter, { fesVersion: version, gmlVersion, geometryFieldName }) : '',
   );
   const attributes = {
     'xmlns:wfs': dialect.namespace,

@@ -4,6 +4,7 @@ import { withQuery } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
 import { ownAtPath } from '../../kernel/objects';
 import { throwIfExceptionReport } from '../../kernel/xml';
+import { leafValues } from '../../model/filter-tree';
 import type { ServiceRecord } from '../../model/services';
 import { boxOf } from '../filters/filter-geometries';
 import { asTextOrValue, cannotRetrieve } from './answers';
@@ -28,14 +29,13 @@ function readQuestion(queryFsd: DescriptionAsset, options: QueryOptions | undefi
   checkThat(isObject(queryFsd), 'Invalid queryFsd provided');
   const { x, y, queryLayers, source } = queryFsd;
   const serviceAsset = source?.source?.service;
-  const view = source?.filter?.operands?.find(({ operator }) => operator === 'literal');
+  const [view] = leafValues(source?.filter?.operands ?? [], 'literal');
   checkThat(
     typeof x === 'number' &&
       typeof y === 'number' &&
       Array.isArray(queryLayers) &&
       isObject(serviceAsset) &&
-      view !== undefined &&
-      'value' in view,
+      view !== undefined,
     'Invalid queryFsd provided',
   );
   const { inputCrs, width, height, imageFormat, featureInfoFormat, maxFeatures, styles } = options?.wms ?? {};
@@ -50,7 +50,7 @@ function readQuestion(queryFsd: DescriptionAsset, options: QueryOptions | undefi
     serviceAsset,
     parameters: {
       layerNames: queryLayers,
-      bbox: boxOf(view.value).box,
+      bbox: boxOf(view).box,
       width,
       height,
       crsCode: inputCrs.getCode(),
