@@ -15,7 +15,14 @@ import type { Position } from './axes';
 import { mapPositions, type Structure } from './coordinates';
 import type { CrsBase } from './crs';
 import type { CrsRequest } from './crs-manager';
-import { type Feature, FeatureCollection, type FeatureId, type Properties } from './feature';
+import {
+  type Feature,
+  FeatureCollection,
+  type FeatureId,
+  type FeatureOrigin,
+  MetadataDecoratedFeature,
+  type Properties,
+} from './feature';
 import {
   type CoordinatesOf,
   type CoordsType,
@@ -125,6 +132,31 @@ export class FeatureModelBuilder {
 
   getModel(): Feature {
     return this.featureModel.copyWith(this.geometry, this.properties, this.id);
+  }
+}
+
+export class MetadataDecoratedFeatureModelBuilder {
+  private metadata: Partial<FeatureOrigin>;
+
+  constructor(
+    private readonly feature: Feature,
+    metadata?: Partial<FeatureOrigin>,
+  ) {
+    if (!isObject(feature)) throw new InvalidArgument('feature must be provided');
+    this.metadata = isObject(metadata) ? metadata : {};
+  }
+
+  setLayerId(layerId: string): void {
+    this.metadata = { ...this.metadata, layerId };
+  }
+
+  setServiceType(serviceType: string): void {
+    this.metadata = { ...this.metadata, serviceType };
+  }
+
+  /** Fails while the layer or the kind of service is not known. */
+  getModel(): MetadataDecoratedFeature {
+    return new MetadataDecoratedFeature(this.feature, this.metadata as FeatureOrigin);
   }
 }
 

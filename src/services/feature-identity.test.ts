@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { EmptyGeometry, Feature, Point, type Properties } from '../geo';
+import { EmptyGeometry, Feature, MetadataDecoratedFeatureModelBuilder, Point, type Properties } from '../geo';
 import { defaultIdProvider, identifyFeatures } from './feature-identity';
 
 const origin = { layerId: 'Roads', serviceType: 'WFS' };
@@ -40,4 +40,14 @@ test.each([
   [{ gid: [1] }, 'internalFeature: primary key must not be an object'],
 ])('an answer whose features are all like %j fails', (properties, reason) => {
   expect(() => identify(properties, properties)).toThrow(`InvalidArgument: ${reason}`);
+});
+
+test('a builder makes a feature of a layer only when it knows both the layer and the service', () => {
+  const builder = new MetadataDecoratedFeatureModelBuilder(new Feature(EmptyGeometry, {}, '7'));
+  builder.setLayerId('Roads');
+  expect(() => builder.getModel()).toThrow('metadata must be provided and must be valid');
+  builder.setServiceType('WFS');
+  const feature = builder.getModel();
+  builder.setLayerId('Rivers');
+  expect([feature.getId(), feature.getMetadata()]).toEqual(['7', origin]);
 });

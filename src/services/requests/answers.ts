@@ -47,6 +47,10 @@ export function createFormatCrsExtractorFactory(
   return new Factory([...extendedPatterns, { creator: () => asAsked }]);
 }
 
+/** Our "geojson" is single objects; a service that offers it means a whole answer. */
+export const asAnswerFormat = (offered: string): string =>
+  offered === 'geojson' ? 'application/json' : offered;
+
 /** Services label texts in ways of their own, which then arrive as bytes. */
 export const asTextOrValue = async (body: unknown): Promise<unknown> =>
   body instanceof Blob ? decodeText(await body.arrayBuffer(), body.type) : body;

@@ -2,14 +2,8 @@ import { type CrsBase, type Feature, type FeatureOrigin, WrappedGeoData } from '
 import { checkIfIsNonEmptyString } from '../../kernel/checks';
 import { throwIfExceptionReport } from '../../kernel/xml';
 import { identifyFeatures } from '../feature-identity';
-import { asTextOrValue, type CrsHints, type FormatCrsExtractor } from './answers';
+import { asAnswerFormat, asTextOrValue, type CrsHints, type FormatCrsExtractor } from './answers';
 import type { ClientInputs } from './client-inputs';
-
-/** Names that stand for something else when a feature service uses them. */
-const readAs = new Map([
-  ['text/xml', 'gml3'],
-  ['geojson', 'application/json'],
-]);
 
 /** What is known of an answer before it comes. */
 export interface ExpectedFeatures {
@@ -36,7 +30,8 @@ export async function readGetFeatureAnswer(
   const crs = await expected.extractCrs(answer, expected.crsHints);
 
   const { hasTranslator, getTranslator } = formatTranslatorRepository;
-  const format = readAs.get(answerFormat) ?? answerFormat;
+  // Only map services mean a form of their own by "text/xml".
+  const format = answerFormat === 'text/xml' ? 'gml3' : asAnswerFormat(answerFormat);
   if (!hasTranslator(format, 'internal') || !hasTranslator('internal', wantedFormat)) {
     throw new Error(`InvalidArgument: Translation from ${answerFormat} -> ${wantedFormat} isn't supported`);
   }

@@ -51,8 +51,9 @@ test.each([
 test.each([
   ['text/xml', recorded('wms-1.3.0-info-plain.xml')],
   ['application/json', JSON.parse(recorded('wms-1.3.0-info.json'))],
+  ['geojson', JSON.parse(recorded('wms-1.3.0-info.json'))],
 ])('an answer in %s tells what is there', async (featureInfoFormat, answer) => {
-  const { results } = await tap({ featureInfoFormat, answer });
+  const { results } = await tap({ formats: [...usual.formats, 'geojson'], featureInfoFormat, answer });
   expect(results.map((feature) => feature.getProperties())).toMatchObject([
     { name: 'Łódź', note: `"Łódź" <&> 'größer' – 768.755 €` },
   ]);
@@ -75,7 +76,7 @@ const failed = 'ConnectionError: Cannot retrive features from WMS service. ';
 test.each([
   [{ version: '1.0.0' }, 'InvalidArgument: Cannot convert bbox. Invalid wms version provided'],
   [{ formats: null as never }, 'InvalidState: Invalid WMS servicesMetadata retrieved'],
-  [{ formats: ['text/html'] }, `${failed}InvalidArgument: Translation from undefined -> internal`],
+  [{ formats: ['text/html'] }, `${failed}InvalidArgument: Translation from text/html -> internal`],
   [{ format: 'geojson' }, `${failed}InvalidArgument: The only supported output format is "internal"`],
   [{ formats: ['application/json'], answer: recorded('wms-1.3.0-exception.xml') }, 'Invalid layer(s) given'],
 ])('a tap fails with its reason: $1', async (setting, reason) => {

@@ -7,7 +7,7 @@ import { throwIfExceptionReport } from '../../kernel/xml';
 import { leafValues } from '../../model/filter-tree';
 import type { ServiceRecord } from '../../model/services';
 import { boxOf } from '../filters/filter-geometries';
-import { asTextOrValue, cannotRetrieve } from './answers';
+import { asAnswerFormat, asTextOrValue, cannotRetrieve } from './answers';
 import { type ClientInputs, lookUpService } from './client-inputs';
 import type { DescriptionAsset, Download, QueryClient, QueryOptions } from './query-client';
 import { reorderBox, serviceCrs } from './service-crs';
@@ -76,7 +76,7 @@ async function boxFor(version: unknown, { parameters, crs }: Question, crsManage
 
 async function readAnswer(
   body: unknown,
-  infoFormat: string | undefined,
+  { infoFormat, formats }: { infoFormat: string | undefined; formats: readonly string[] },
   { serviceAsset, crs, outputFormat }: Question,
   { formatTranslatorRepository, models }: ClientInputs,
 ): Promise<Feature[]> {
@@ -87,7 +87,7 @@ async function readAnswer(
   const answer = await asTextOrValue(body);
   throwIfExceptionReport(answer);
   if (infoFormat === undefined) {
-    throw new InvalidArgument(`Translation from ${infoFormat} -> ${outputFormat} isn't supported`);
+    throw new InvalidArgument(`Translation from ${formats.join(', ')} -> ${outputFormat} isn't supported`);
   }
   // Services choose the CRS of a JSON answer themselves, and name it when it is not the map's.
   const named = ownAtPath(answer, 'crs.properties.name');
@@ -98,7 +98,11 @@ async function readAnswer(
           serviceCrs(isOther ? named : crs.getCode(), serviceAsset, infoFormat).writes,
         )
       : crs;
-  return formatTranslatorRepository.getTranslator<Feature>(infoFormat, outputFormat)(answer, answerCrs);
+  const translate = formatTranslatorRepository.getTranslator<Feature>(
+    asAnswerFormat(infoFormat),
+    outputFormat,
+  );
+  return translate(answer, answerCrs);
 }
 
 async function prepareRead(question: Question, inputs: ClientInputs): Promise<Download> {
@@ -128,7 +132,7 @@ async function prepareRead(question: Question, inputs: ClientInputs): Promise<Do
   return async (signal) => {
     try {
       const answer = await client({ path: withQuery(address, query), signal });
-      return { results: await readAnswer(answer, infoFormat, question, inputs), final: true };
+      return { results: await readAnswer(answer, { infoFormat, formats }, question, inputs), final: true };
     } catch (error) {
       throw cannotRetrieve('WMS', error);
     }
