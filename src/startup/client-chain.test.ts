@@ -137,6 +137,17 @@ async function offeredOffline(user: SimpleUserInfoModel) {
   );
 }
 
+test('a copy that an earlier version stored still opens, for its own user', async () => {
+  await useOnline();
+  local.entries.set('configuration', JSON.parse(local.entries.get('configuration')!).cipherText);
+  local.entries.set('configurationMetadata', JSON.stringify([{ id: 'trees', name: 'Old trees' }]));
+  expect(await offeredOffline(anna)).toEqual([['Old trees', document]]);
+  expect(await offeredOffline(bert)).toEqual([]);
+  isOnline = true;
+  await client.signOut(anna);
+  expect([...local.entries.keys()]).toEqual(['serviceUri']);
+});
+
 test('a document that the storage refuses leaves the former one under its own name', async () => {
   await useOnline();
   answers.configuration = { appName: 'Roads', noise: [...crypto.getRandomValues(new Uint32Array(500))] };

@@ -26,6 +26,8 @@ const serviceUriKey = 'serviceUri';
 const usernameKey = 'username';
 const configurationKey = 'configuration';
 const passwordKey = 'password';
+/** Earlier versions kept the list entry here, and the bare cipher text under the configuration's key. */
+const formerEntriesKey = 'configurationMetadata';
 
 /** The document with its list entry and its account. One item of the storage, so that it is written whole or not at all. */
 interface KeptConfiguration {
@@ -113,7 +115,10 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
     // The copy is for who signed in last on the device.
     const isOwn =
       (await secureStorage.getItem(passwordKey)) === hash && (await this.getServiceUri()) === kept.serviceUri;
-    if (isOwn) await asyncStorage.setItem(configurationKey, JSON.stringify(kept));
+    if (isOwn) {
+      await asyncStorage.setItem(configurationKey, JSON.stringify(kept));
+      await asyncStorage.removeItem(formerEntriesKey);
+    }
     return configuration;
   };
 
@@ -139,7 +144,7 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
 
   private async forgetUser(): Promise<void> {
     const { asyncStorage, secureStorage } = this.storages;
-    const keys = [usernameKey, configurationKey];
+    const keys = [usernameKey, configurationKey, formerEntriesKey];
     await Promise.all(keys.map((key) => asyncStorage.removeItem(key)));
     await secureStorage.removeItem(passwordKey);
   }
@@ -211,7 +216,9 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
     const text = await this.storages.asyncStorage.getItem(configurationKey);
     if (!text) return undefined;
     try {
-      const kept: KeptConfiguration = JSON.parse(text);
+      const kept: KeptConfiguration = text.startsWith('{')
+        ? JSON.parse(text)
+        : await this.readFormerForm(text);
       return kept.serviceUri === user.getServiceUri() && kept.username === user.getUsername()
         ? kept
         : undefined;
@@ -219,6 +226,15 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
       this.logger.debug('The stored configuration cannot be read', error);
       return undefined;
     }
+  }
+
+  /** Who updates the app in the field keeps the map. */
+  private async readFormerForm(cipherText: string): Promise<KeptConfiguration> {
+    const [serviceUri, username, entries = '[]'] = await Promise.all(
+      [serviceUriKey, usernameKey, formerEntriesKey].map((key) => this.storages.asyncStorage.getItem(key)),
+    );
+    const [{ id, name }] = JSON.parse(entries);
+    return { serviceUri, username, id, name, cipherText };
   }
 
   /** The hash is another one when somebody signed in after the download and loaded nothing. */
