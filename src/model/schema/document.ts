@@ -31,6 +31,7 @@ const definitions = {
 };
 
 const {
+  attributeBasedVectorStyle,
   cameraPosition,
   clientConfiguration,
   crs,
@@ -39,6 +40,7 @@ const {
   featureStyle,
   featureTypes,
   filter,
+  includePropertyValueStyle,
   legend,
   mapComposition,
   operationsMetadata,
@@ -50,6 +52,11 @@ const {
   wmtsLayersMetadata,
   workspace,
 } = definitions;
+
+const vectorStyle = oneOf(
+  text,
+  ...refs({ staticVectorStyle, attributeBasedVectorStyle, includePropertyValueStyle }),
+);
 
 const document = closed(
   {
@@ -79,6 +86,13 @@ const document = closed(
     staticVectorStyles: listOf(ref({ staticVectorStyle })),
     featureStyles: listOf(ref({ featureStyle })),
     applicationApiCustomConfigurationId: text,
+    // Each of these takes the place of the development file's setting.
+    activeMode: idOr(closed({ id: text, name: text })),
+    defaultStyle: vectorStyle,
+    defaultSelectionStyle: vectorStyle,
+    positionIndicatorStyle: vectorStyle,
+    editingStyle: vectorStyle,
+    measurementStyle: vectorStyle,
   },
 );
 

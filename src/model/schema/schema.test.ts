@@ -13,6 +13,11 @@ const standard = new Validator(structuredClone(configurationSchema) as Loose, '4
 
 test.each<[what: string, change: (document: Loose) => void, faults: string[]]>([
   ['an unknown top-level member', (it) => (it.modes = []), ['modes is no known member']],
+  [
+    'what is wrong within settings of its own',
+    (it) => Object.assign(it, { activeMode: 'map', editingStyle: 'red', defaultStyle: { radius: 0 } }),
+    ['defaultStyle/radius must be more than 0'],
+  ],
   ['a missing top-level member', (it) => delete it.legends, ['legends is missing']],
   [
     'two faults of one service, of its own kind only',
