@@ -4,7 +4,7 @@ import { createPlatform } from '../src/device/platform';
 import { crsAssets } from '../src/geo/crs-fixture';
 import { Lifetime } from '../src/kernel/lifetime';
 import { SCHEMA_V10 } from '../src/model/document/schema-versions';
-import { createModels } from '../src/model/models';
+import { modelsOf } from '../src/model/fixture';
 import { createServices } from '../src/services';
 
 /** Median milliseconds. */
@@ -51,7 +51,7 @@ const handWritten = `SELECT fid, ST_AsText(geom) AS geom, name, height FROM pole
 async function measure(): Promise<Measurement> {
   const lifetime = new Lifetime();
   const platform = await createPlatform({ lifetime }).ready;
-  const models = createModels({ assetsProvider: [() => ({ schema: SCHEMA_V10, crses: crsAssets })] });
+  const models = modelsOf({ schema: SCHEMA_V10, crses: crsAssets });
   const services = createServices({
     models,
     backendRestClient: () => Promise.reject(new Error('no backend')),

@@ -1,7 +1,7 @@
 import { RemoteRecordset } from '../src/data/recordsets/remote-recordset';
 import type { Feature } from '../src/geo';
 import { SCHEMA_V10 } from '../src/model/document/schema-versions';
-import { createModels } from '../src/model/models';
+import { modelsOf } from '../src/model/fixture';
 import { crses } from '../src/model/sample/maps';
 import { createServices } from '../src/services';
 import { compare, geoJsonAnswer, gmlAnswer, type Measurement } from './geo-page';
@@ -9,7 +9,7 @@ import { compare, geoJsonAnswer, gmlAnswer, type Measurement } from './geo-page'
 /** A layer's read of its view, from a service whose answer is there at once. */
 async function measureRead(format: string, answer: string): Promise<Measurement> {
   const document = { schema: SCHEMA_V10, clientConfiguration: { useProxy: false }, crses };
-  const models = createModels({ assetsProvider: [() => document] });
+  const models = modelsOf(document);
   const { wfsClient, filterConverter, formatTranslatorRepository } = createServices({
     models,
     backendRestClient: () => Promise.reject(new Error('There is no backend')),

@@ -5,7 +5,7 @@ import { createPlatform } from '../src/device/platform';
 import { Lifetime } from '../src/kernel/lifetime';
 import { createMapGestures } from '../src/map';
 import { createMapAdapter } from '../src/map/leaflet';
-import { createModels } from '../src/model/models';
+import { modelsOf } from '../src/model/fixture';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { createServices } from '../src/services';
 import { createWorkspace } from '../src/workspace/compose';
@@ -18,7 +18,7 @@ bridge.splashscreen.hide();
 /** Opens the starting workspace of a configuration on a map, with nothing else around it. */
 export async function openMap(document: ConfigurationDocument, container: HTMLElement) {
   const lifetime = new Lifetime();
-  const models = createModels({ assetsProvider: [() => document] });
+  const models = modelsOf(document);
   const services = createServices({
     models,
     backendRestClient: () => Promise.reject(new Error('There is no backend')),

@@ -6,7 +6,7 @@ import { crsAssets, mapCrs } from '../geo/crs-fixture';
 import type { PlainObject } from '../kernel/checks';
 import { Lifetime } from '../kernel/lifetime';
 import { SCHEMA_V10 } from '../model/document/schema-versions';
-import { createModels } from '../model/models';
+import { modelsOf } from '../model/fixture';
 import type { FeatureSourceModel } from '../model/source-kit';
 import { createServices } from '../services';
 import { createWorkspace } from '../workspace';
@@ -22,7 +22,7 @@ export function createDataContext(
   onTestFinished(() => lifetime.end());
   const client = { clientConfiguration: 'client', configurations: [{ id: 'client' }] };
   const whole = { schema: SCHEMA_V10, ...client, crses: structuredClone(crsAssets), ...document };
-  const models = createModels({ assetsProvider: [() => whole] });
+  const models = modelsOf(whole);
   const services = createServices({
     models,
     backendRestClient: () => Promise.reject(new Error('no backend')),

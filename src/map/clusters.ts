@@ -1,12 +1,15 @@
 import type { CrsBase } from '../geo';
 import { isAbsent } from '../kernel/checks';
+import { getLogger } from '../kernel/logging';
 import { isEqual } from '../kernel/objects';
 import { equalScaleRanges, type LegendEntryModelBase } from '../model/legends';
 import type { Bounds, ClusterProperties, ServiceRecord } from './cluster-properties';
 
+const logger = getLogger('CrsAwareCluster');
+
 /** What is known of a legend entry's layer in one coordinate system. */
 export interface LayerFacts extends ClusterProperties {
-  /** Null without a source that has a service. */
+  /** Null without a source that has a service, and where a failing service cannot tell. */
   readonly supportsCrs: boolean | null;
   /** The service was found failing. Null without a service. */
   readonly error: boolean | null;
@@ -90,8 +93,9 @@ function areServicesEqual(a: ServiceRecord, b: ServiceRecord): boolean {
   const { id, ...own } = a;
   const { id: otherId, ...others } = b;
   if (isEqual(own, others)) return true;
-  if (!isAbsent(id) && id === otherId)
-    throw new Error('SystemException: services are different but have the same ID');
+  if (!isAbsent(id) && id === otherId) {
+    logger.error('SystemException: services are different but have the same ID', id);
+  }
   return false;
 }
 

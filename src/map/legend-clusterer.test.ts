@@ -2,8 +2,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { mapCrs } from '../geo/crs-fixture';
 import type { PlainObject } from '../kernel/checks';
 import { createDeferred } from '../kernel/promises';
+import { modelsOf } from '../model/fixture';
 import type { LegendEntryModelBase } from '../model/legends';
-import { createModels } from '../model/models';
 import { ClusterPropertiesFactory } from './cluster-properties';
 import type { CrsAwareCluster } from './clusters';
 import { LegendClusterer } from './legend-clusterer';
@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-const { modelManager } = createModels({ assetsProvider: [() => ({})] });
+const { modelManager } = modelsOf({});
 const getEntry = (sketch: LayerSketch) =>
   modelManager.getModel('legendEntry', legendEntryAsset(sketch)) as Promise<LegendEntryModelBase>;
 const getEntries = (...sketches: LayerSketch[]) => Promise.all(sketches.map(getEntry));
@@ -102,16 +102,19 @@ it('shows the others when a layer cannot be read', async () => {
   expect(log).toHaveBeenCalledWith(expect.anything(), 'The layer b cannot be read', expect.anything());
 });
 
-it('refuses two services that share an id', async () => {
+it('keeps two services apart that share an id, and says so', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const [first, second] = ['a', 'b'].map((id) => legendEntryAsset({ id }));
   const { service } = (second!.dataset as { sources: { service: PlainObject }[] }).sources[0]!;
   service.url = 'https://elsewhere.example';
   const entries = await Promise.all(
     [first!, second!].map((asset) => modelManager.getModel('legendEntry', asset)),
   );
-  await expect(group(createClusterer().clusterer, entries as LegendEntryModelBase[])).rejects.toThrow(
-    'SystemException: services are different but have the same ID',
-  );
+  const { clusterer, detector } = createClusterer();
+  detector.getServiceMetadata.mockResolvedValueOnce({ error: 'down' });
+  const clusters = await group(clusterer, entries as LegendEntryModelBase[]);
+  expect(clusters.map(({ error }) => error)).toEqual([true, false]);
+  expect(log.mock.lastCall).toContain('SystemException: services are different but have the same ID');
 });
 
 describe('a changed legend', () => {

@@ -34,6 +34,9 @@ interface Member {
   readonly properties: ClusterProperties & Pick<LayerFacts, 'fault'>;
 }
 
+/** Whether a layer can be drawn in the coordinate system. Null without a service. */
+type CrsAnswer = boolean | null | 'unanswered';
+
 type Clusters = readonly CrsAwareCluster[];
 
 /** Clusters of neighbours in the legend: known ones, or such that wait for what a service can do. */
@@ -67,8 +70,9 @@ const unknownProperties: ClusterProperties = {
   scaleBoundsEntriesAsset: undefined,
 };
 
-/** Services that stand inline may have no id. */
-const keyOfService = (service: ServiceRecord): string => service.id ?? JSON.stringify(service);
+/** Services that stand inline may have no id, or that of another. */
+const keyOfService = (service: ServiceRecord): string =>
+  isAbsent(service.id) ? JSON.stringify(service) : `${service.id} ${service.type} ${service.url}`;
 
 /** What tells the layers of one service apart. */
 const keyOfLayer = (fsdAsset: PlainObject): string =>
@@ -77,13 +81,18 @@ const keyOfLayer = (fsdAsset: PlainObject): string =>
   );
 
 /**
- * Groups legend entries into what one layer can show, for one coordinate system. What it has found out about a service
- * holds as long as the clusterer lasts.
+ * Groups legend entries into what one layer can show, for one coordinate system. What a service has answered holds as
+ * long as the clusterer lasts; a failure is no answer.
  */
 export class LegendClusterer {
   private readonly detections = new PromiseMemo<string, Detection>();
-  private readonly failingServices = new PromiseMemo<string, boolean>();
+  private readonly serviceChecks = new PromiseMemo<string, void>();
   private readonly crsSupport = new PromiseMemo<string, boolean>();
+  /** Clusters whose service left a question open, with their members. */
+  private readonly unanswered = new WeakMap<CrsAwareCluster, readonly Member[]>();
+  /** Those of them whose service has answered since. */
+  private readonly outdated = new WeakSet<CrsAwareCluster>();
+  private readonly warnings = new Set<string>();
 
   constructor(
     private readonly crs: CrsBase,
@@ -126,13 +135,23 @@ export class LegendClusterer {
     }
   }
 
+  /** Whether a service that left a question about the cluster open answers now. The next calculation replaces it then. */
+  async askAgain(cluster: CrsAwareCluster): Promise<boolean> {
+    const members = this.unanswered.get(cluster);
+    if (members === undefined) return false;
+    const clusters = await this.group(members);
+    if (clusters.every((other) => this.unanswered.has(other))) return false;
+    this.outdated.add(cluster);
+    return true;
+  }
+
   private async findStretches(
     legendEntries: readonly LegendEntryModelBase[],
     former: Clusters,
     isWhole: boolean,
   ): Promise<Stretch[]> {
     const isVisible = await Promise.all(legendEntries.map((entry) => entry.isVisible()));
-    const own = former.filter(({ crs }) => crs === this.crs);
+    const own = former.filter((cluster) => cluster.crs === this.crs && !this.outdated.has(cluster));
     const byFirstEntry = new Map(own.map((cluster) => [cluster.getLegendEntries()[0], cluster]));
     const findKept = (start: number): CrsAwareCluster | undefined => {
       const cluster = byFirstEntry.get(legendEntries[start]);
@@ -201,40 +220,48 @@ export class LegendClusterer {
       serviceAsset && this.isFailing(serviceAsset),
       ...run.map(({ properties }) => this.supportsCrs(properties)),
     ]);
-    const alike: { readonly facts: LayerFacts; readonly entries: LegendEntryModelBase[] }[] = [];
-    run.forEach(({ entry, properties }, index) => {
-      const supportsCrs = support[index]!;
+    const alike: { readonly answer: CrsAnswer; readonly members: Member[] }[] = [];
+    run.forEach((member, index) => {
+      const answer = support[index]!;
       const last = alike.at(-1);
-      if (last?.facts.supportsCrs === supportsCrs) last.entries.push(entry);
-      else alike.push({ facts: { ...properties, supportsCrs, error }, entries: [entry] });
+      if (last?.answer === answer) last.members.push(member);
+      else alike.push({ answer, members: [member] });
     });
-    return alike.map(({ facts, entries }) => new CrsAwareCluster(this.crs, facts, entries));
+    return alike.map(({ answer, members }) => {
+      // A service that is down must not be told to the user as one that lacks the coordinate system.
+      const supportsCrs = answer === 'unanswered' ? (error ? null : false) : answer;
+      const entries = members.map(({ entry }) => entry);
+      const cluster = new CrsAwareCluster(
+        this.crs,
+        { ...members[0]!.properties, supportsCrs, error },
+        entries,
+      );
+      if (error || answer === 'unanswered') this.unanswered.set(cluster, members);
+      return cluster;
+    });
   };
 
-  /** Asked once: a service that was found failing counts as failing from then on. */
   private async isFailing(service: ServiceRecord): Promise<boolean> {
     if (silentServices.includes(service.type)) return false;
-    return this.failingServices.get(keyOfService(service), async () => {
-      const error = await this.findServiceError(service);
-      if (isAbsent(error)) return false;
-      logger.warn(`The service ${service.id} does not work`, error);
-      return true;
-    });
-  }
-
-  private async findServiceError(service: ServiceRecord): Promise<unknown> {
-    const detection = await this.detect(service).catch((error) => {
-      logger.warn(`The service ${service.id} cannot be asked what it can do`, error);
-    });
     try {
-      const metadata = await detection?.detector.getServiceMetadata(detection.model);
-      return (metadata as { readonly error?: unknown } | undefined)?.error;
+      await this.serviceChecks.get(keyOfService(service), () => this.check(service));
+      return false;
     } catch (error) {
-      return error;
+      this.warnOnce(`The service ${service.id} does not work`, error);
+      return true;
     }
   }
 
-  private async supportsCrs({ fsdAsset, serviceAsset }: ClusterProperties): Promise<boolean | null> {
+  private async check(service: ServiceRecord): Promise<void> {
+    const detection = await this.detect(service).catch((error) => {
+      this.warnOnce(`The service ${service.id} cannot be asked what it can do`, error);
+    });
+    const metadata = await detection?.detector.getServiceMetadata(detection.model);
+    const error = (metadata as { readonly error?: unknown } | undefined)?.error;
+    if (!isAbsent(error)) throw error;
+  }
+
+  private async supportsCrs({ fsdAsset, serviceAsset }: ClusterProperties): Promise<CrsAnswer> {
     if (serviceAsset === null) return null;
     const isSupported = knownCrsSupport[serviceAsset.type];
     if (isSupported !== undefined) return isSupported(this.crs);
@@ -244,9 +271,15 @@ export class LegendClusterer {
         return detector.verifyIfLayerSupportsCrs(model, fsdAsset, this.crs);
       });
     } catch (error) {
-      logger.warn(`A layer of the service ${serviceAsset.id} may not support ${this.crs.getCode()}`, error);
-      return false;
+      this.warnOnce(`A layer of the service ${serviceAsset.id} may not support ${this.crs.getCode()}`, error);
+      return 'unanswered';
     }
+  }
+
+  /** Failed questions are asked again and again. */
+  private warnOnce(message: string, error: unknown): void {
+    if (!this.warnings.has(message)) logger.warn(message, error);
+    this.warnings.add(message);
   }
 
   private detect(service: ServiceRecord): Promise<Detection> {

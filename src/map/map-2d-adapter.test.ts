@@ -1,5 +1,5 @@
-import { afterEach, describe, expect, it, vi } from 'vitest';
-import { createDeferred } from '../kernel/promises';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { createDeferred, nextTask } from '../kernel/promises';
 import type { DisplayStateChange, NoDisplayReason } from './map-adapter';
 import { createMap, createTextLayer, type LayerSketch, type MapSetting } from './map-fixture';
 
@@ -20,7 +20,7 @@ async function openMap(setting: Partial<MapSetting> = {}): Promise<OpenMap> {
 }
 
 /** Lets everything that is under way come to its end. */
-const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
+const settle = () => nextTask().then(() => new Promise((resolve) => setTimeout(resolve, 5)));
 
 const reasonOf = async ({ adapter, find }: OpenMap, id: string) => adapter.getNoDisplayReason(await find(id));
 
@@ -224,6 +224,30 @@ describe('a legend entry', () => {
     expect(map.widget.getLayers().join()).toContain('land');
   });
 
+  it.each<[when: string, bringAbout: (map: OpenMap) => unknown]>([
+    ['when the network is back', ({ adapter }) => adapter.retryFailures()],
+    ['after a pause', () => vi.advanceTimersByTime(30_000)],
+  ])('whose service could not say what it can do comes %s', async (_when, bringAbout) => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const map = await createMap({ entries: world });
+    const questions = Object.values(map.detector);
+    for (const question of questions) question.mockRejectedValue(new Error('No network'));
+    await map.open();
+    expect(await reasonOf(map, 'land')).toBe('cluster-service-error');
+
+    warn.mockClear();
+    await bringAbout(map);
+    await settle();
+    expect([await reasonOf(map, 'land'), warn.mock.calls]).toEqual(['cluster-service-error', []]);
+
+    for (const question of questions) question.mockReset();
+    await bringAbout(map);
+    await expect.poll(map.widget.getLayers).toEqual(['base', 'land+borders+places']);
+    expect(await reasonOf(map, 'land')).toBeUndefined();
+  });
+
   it('is marked while its layer lacks what it shall show, and stays on the map', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const map = await openMap({ entries: [base, land] });
@@ -303,6 +327,12 @@ describe('the camera', () => {
     const { box, animationTime } = map.widget.targets.at(-1)!;
     expect(box).toEqual({ south: 10, west: 20, north: 30, east: 40 });
     expect(animationTime).toBe(400);
+  });
+
+  it('goes to the last of many places that are asked for at once, and to no other', async () => {
+    const { camera, widget } = await openMap();
+    await Promise.all([10, 20, 30].map((latitude) => camera.setCameraPosition({ latitude, longitude: 5 })));
+    await expect.poll(() => widget.targets.map(({ center }) => center.latitude)).toEqual([50, 30]);
   });
 
   it('learns of each move by hand once, without an echo', async () => {

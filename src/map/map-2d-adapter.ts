@@ -172,6 +172,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   /** For when the network is back: what could not be made or fetched is tried again. */
   readonly retryFailures = (): Promise<void> => {
     this.inputs.widget.retry();
+    this.renderer.retryServices();
     this.display.retryFailures();
     return this.display.setClusters(this.display.getClusters());
   };

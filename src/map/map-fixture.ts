@@ -5,8 +5,8 @@ import { AnnouncingSource } from '../kernel/events';
 import { Lifetime } from '../kernel/lifetime';
 import type { CameraPositionModelBase } from '../model/camera-positions';
 import { SCHEMA_V10 } from '../model/document/schema-versions';
+import { modelsOf } from '../model/fixture';
 import type { LegendEntryModelBase, LegendModelBase } from '../model/legends';
-import { createModels } from '../model/models';
 import { crses } from '../model/sample/maps';
 import type { CapabilitiesDetectorBase } from '../services';
 import { ActiveCameraPositionHandle } from '../workspace/active-camera';
@@ -110,7 +110,7 @@ export interface MapSetting {
 
 /** An engine over the workspace's own handles, a plain widget and a capabilities detector that approves of all. */
 export async function createMap({ entries, displayCRS, layerCreators, featureLayers }: MapSetting) {
-  const models = createModels({ assetsProvider: [() => ({ schema: SCHEMA_V10, crses: [...crses] })] });
+  const models = modelsOf({ schema: SCHEMA_V10, crses: [...crses] });
   const legend = createLegendHandle();
   const camera = new ActiveCameraPositionHandle(
     (model) => new CameraPositionModelBuilder(model),

@@ -13,11 +13,12 @@ import type { Lifetime } from '../kernel/lifetime';
 import { PromiseLocker } from '../kernel/locks';
 import { getLogger, logFailure } from '../kernel/logging';
 import { isEqual } from '../kernel/objects';
-import { createDeferred } from '../kernel/promises';
+import { createDeferred, nextTask } from '../kernel/promises';
 import type { CameraBox, CameraPositionModelBase } from '../model/camera-positions';
 import type { CameraEvents } from '../workspace/active-camera';
 import type { ActiveLegendHandle, LegendEvents } from '../workspace/active-legend';
 import type { MapCompositionEvents } from '../workspace/map-composition-change';
+import type { CrsAwareCluster } from './clusters';
 import type { LegendClusterer } from './legend-clusterer';
 import type { LegendDisplay } from './legend-display';
 import type { CameraTarget, MapWidget } from './map-widget';
@@ -43,6 +44,8 @@ const logger = getLogger('MapRenderer');
 const patience = 5000;
 /** Of these, for the layers: one that takes longer comes when it comes, and the others are the user's. */
 const patienceWithLayers = 1000;
+/** Milliseconds between the questions to a service that has failed. Poor reception comes and goes without an event. */
+const servicePause = 30_000;
 
 /** Degrees, latitude first, as the map widget takes positions. */
 export const latLngDefinition: CrsRequest = { base: 'EPSG:4326', fixedAxes: 'neu' };
@@ -57,6 +60,7 @@ export class MapRenderer<L> {
   private camera: CameraPositionModelBase | undefined;
   /** The map does not stand yet where the camera position says. */
   private isCameraDue = false;
+  private isDrawingDue = false;
   private displayCrs: CrsRequest | undefined;
   private legendClusterer: LegendClusterer | undefined;
   /** Updates may overlap while services are slow: the last one that has read the legend counts. */
@@ -70,18 +74,12 @@ export class MapRenderer<L> {
   ) {
     const { activeLegendHandle, activeCameraPositionHandle, mapCompositionChangeController, lifetime } =
       inputs;
-    const draw = (): Promise<void> => {
-      const drawing = this.render();
-      // Whoever waits for it may have lost patience by then.
-      drawing.catch(logFailure(logger, 'Drawing the map'));
-      return drawing;
-    };
     let isFollowing = false;
     const follow = (model: CameraPositionModelBase): void => {
       isFollowing = true;
       this.camera = model;
       this.isCameraDue = true;
-      if (!mapCompositionChangeController.isChanging()) draw();
+      this.drawSoon();
     };
 
     lifetime.on(activeLegendHandle, 'legendModified', () => this.updateLegend());
@@ -94,10 +92,11 @@ export class MapRenderer<L> {
     lifetime.on(mapCompositionChangeController, 'mapCompositionChangeEnd', (_event, context) => {
       if (context) this.isCameraDue = false;
       if (mapCompositionChangeController.isChanging()) return undefined;
-      const drawing = draw();
+      const drawing = this.draw();
       // Before its first view there is no map to go on with, however long that takes or fails.
       return Promise.race([drawing, this.firstView.promise]).then(() => waitAtMost(patience, drawing));
     });
+    lifetime.interval(() => this.retryServices(({ isVisible }) => isVisible), servicePause);
     lifetime.add(() => display.clear());
     // A map that comes after the workspace was opened hears of no change.
     activeCameraPositionHandle
@@ -118,6 +117,34 @@ export class MapRenderer<L> {
     const { widget } = this.inputs;
     return this.display.setReach({ height: widget.getHeight(), scale: widget.getScale() });
   };
+
+  /** Asks the services again that could not say what they can do. Each one's layers come as soon as it answers. */
+  retryServices(isWanted: (cluster: CrsAwareCluster) => boolean = () => true): void {
+    for (const cluster of this.display.getClusters().filter(isWanted)) {
+      this.legendClusterer
+        ?.askAgain(cluster)
+        .then((hasAnswered) => hasAnswered && this.drawSoon())
+        .catch(logFailure(logger, 'Asking a service again'));
+    }
+  }
+
+  /** What is asked for at once is drawn once: no tile is fetched for a place that the camera only passes. */
+  private drawSoon(): void {
+    const { mapCompositionChangeController, lifetime } = this.inputs;
+    if (this.isDrawingDue || mapCompositionChangeController.isChanging()) return;
+    this.isDrawingDue = true;
+    nextTask().then(() => {
+      this.isDrawingDue = false;
+      if (!lifetime.hasEnded && !mapCompositionChangeController.isChanging()) this.draw();
+    });
+  }
+
+  private draw(): Promise<void> {
+    const drawing = this.render();
+    // Whoever waits for it may have lost patience by then.
+    drawing.catch(logFailure(logger, 'Drawing the map'));
+    return drawing;
+  }
 
   /** Without a camera position there is nothing to draw. */
   private async render(): Promise<void> {

@@ -3,18 +3,13 @@ import type { PlainObject } from '../kernel/checks';
 import { CameraPositionModel } from './camera-positions';
 import { createModelFactories } from './categories';
 import { SCHEMA_V10 } from './document/schema-versions';
+import { modelsOf } from './fixture';
 import type { Serialisable } from './kit';
 import { flattenLegendEntries, isLegendGroup, type LegendEntryModelBase } from './legends';
-import { createModels } from './models';
 import { sampleConfiguration } from './sample';
 import type { WorkspaceModel } from './workspaces';
 
-const contextOf = (...documents: PlainObject[]) =>
-  createModels({
-    assetsProvider: documents.map((document) => () => document),
-  });
-
-const sample = () => contextOf(sampleConfiguration('https://maps.example') as unknown as PlainObject);
+const sample = () => modelsOf(sampleConfiguration('https://maps.example') as unknown as PlainObject);
 
 describe('every category', () => {
   const needs: Record<string, PlainObject> = {
@@ -53,7 +48,7 @@ describe('every category', () => {
   );
 
   it.each(categories)('%s gives a record that gives the same record again', async (category) => {
-    const { modelManager } = contextOf({});
+    const { modelManager } = modelsOf({});
     const read = async (asset: object) =>
       ((await modelManager.getModel(category, asset)) as Serialisable).toAsset();
     const form = await read({ id: 'x', ...needs[category] });
@@ -102,7 +97,7 @@ describe('the sample configuration', () => {
 
 describe('a legend entry', () => {
   const entryOf = async (asset: PlainObject) =>
-    (await contextOf({ schema: SCHEMA_V10, datasets: [{ id: 'd', sources: [] }] }).modelManager.getModel(
+    (await modelsOf({ schema: SCHEMA_V10, datasets: [{ id: 'd', sources: [] }] }).modelManager.getModel(
       'legendEntry',
       asset,
     )) as LegendEntryModelBase;
@@ -142,7 +137,7 @@ describe('a legend entry', () => {
 });
 
 it('a vector style without a style of its own kind is static, and empty ones share their id', async () => {
-  const { modelManager } = contextOf({});
+  const { modelManager } = modelsOf({});
   const read = async (asset: object) => (await modelManager.getModel('featureStyle', asset)) as Serialisable;
   const { primary, selection } = (await (await read({ radius: 5 })).toAsset()) as Record<string, PlainObject>;
   expect(primary).toMatchObject({

@@ -6,10 +6,12 @@ import { ModelManager } from './document/model-manager';
 import { assetsTransformer } from './document/schema-migration';
 
 export interface ModelInputs
-  extends Omit<GeoInputs, 'assetsRepository'>,
+  extends Omit<GeoInputs, 'assetsRepository' | 'backendClient'>,
     Omit<CategoryInputs, 'asyncGeometryFactory'> {
   /** The documents, merged in this order. */
   readonly assetsProvider: readonly AssetsProvider[];
+  /** Reads the backend's record of a coordinate system. */
+  readonly backendClient: (code: string) => Promise<unknown>;
   readonly extendedAssetsDescription?: AssetsDescription;
 }
 
@@ -22,7 +24,8 @@ export function createModels({ assetsProvider, extendedAssetsDescription, ...inp
   );
   const geo = createGeo({ ...inputs, assetsRepository });
   const modelManager = new ModelManager(assetsRepository);
-  modelManager.config = () => createModelFactories({ ...inputs, ...geo });
+  modelManager.config = () =>
+    createModelFactories({ ...inputs, asyncGeometryFactory: geo.asyncGeometryFactory });
   return { assetsRepository, modelManager, ...geo };
 }
 

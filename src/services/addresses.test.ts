@@ -82,13 +82,17 @@ describe('the backend', () => {
     expect(await backendConnectionManager.getBackendUrlPromise()).toBe('https://backend.example/v2');
   });
 
-  it('fails every call when its session cannot be opened, and when there is none', async () => {
-    const backendRestClient = vi.fn(() => Promise.reject(new Error('status 500')));
-    const failed = createContext({ answers: {}, backendRestClient }).backendConnectionManager;
-    await expect(failed.client('connection/x')).rejects.toThrow('status 500');
-    await expect(failed.getBackendUrlPromise()).rejects.toThrow('status 500');
-    expect(backendRestClient).toHaveBeenCalledTimes(1);
+  it('fails a call while its session cannot be opened, and opens it for a later one', async () => {
+    const { backendConnectionManager, backendRestClient, requests } = createContext({
+      answers: { 'connection/x': 'answer' },
+    });
+    backendRestClient.mockRejectedValueOnce(new Error('status 500'));
+    await expect(backendConnectionManager.client('connection/x')).rejects.toThrow('status 500');
+    expect(await backendConnectionManager.client('connection/x')).toBe('answer');
+    expect(requests).toEqual(['GET connection/setcookie', 'GET connection/x']);
+  });
 
+  it('fails every call when there is none', async () => {
     const none = createContext();
     expect(await none.backendConnectionManager.getBackendUrlPromise()).toBeUndefined();
     await expect(none.backendConnectionManager.client('connection/x')).rejects.toThrow('names no backend');

@@ -2,6 +2,7 @@ import { crsPathSegment } from '../geo';
 import { isFunction } from '../kernel/checks';
 import { type HttpClient, type HttpResponse, joinPath } from '../kernel/http';
 import { getLogger, logFailure } from '../kernel/logging';
+import { PromiseMemo } from '../kernel/memoizator';
 import type { ConfigurationModel } from '../model/client-configuration';
 import type { ModelManager } from '../model/document/model-manager';
 
@@ -14,10 +15,10 @@ export const getClientConfiguration = (
 
 /**
  * The way to the backend, which describes services and forwards requests that a page cannot send itself. It opens
- * a session once; when that fails, everything that needs the backend fails until the next configuration load.
+ * one session; where that fails, whoever needs the backend next tries again.
  */
 export class BackendConnectionManager {
-  private readonly baseAddress: Promise<string | undefined>;
+  private readonly session = new PromiseMemo<'baseAddress', string | undefined>();
 
   /** The client answers whole responses. */
   constructor(
@@ -25,16 +26,16 @@ export class BackendConnectionManager {
     private readonly restClient: HttpClient<HttpResponse>,
   ) {
     if (!isFunction(restClient)) throw new Error('ArgumentError: restClient must be provided');
-    this.baseAddress = this.start();
-    this.baseAddress.catch(logFailure(logger, 'The connection to the backend'));
+    this.getBackendUrlPromise().catch(logFailure(logger, 'The connection to the backend'));
   }
 
   /** Nothing when the configuration names no backend. */
-  readonly getBackendUrlPromise = (): Promise<string | undefined> => this.baseAddress;
+  readonly getBackendUrlPromise = (): Promise<string | undefined> =>
+    this.session.get('baseAddress', () => this.start());
 
   /** Sends requests, whose paths begin at the backend's address, and answers the bodies. */
   readonly client: HttpClient = async (request) => {
-    const base = await this.baseAddress;
+    const base = await this.getBackendUrlPromise();
     if (base === undefined) throw new Error('InvalidState: The configuration names no backend');
     const { path, ...rest } = typeof request === 'string' ? { path: request } : request;
     return (await this.restClient({ ...rest, path: joinPath(base, path) })).entity;

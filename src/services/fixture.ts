@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
 import type { HttpRequest, HttpResponse } from '../kernel/http';
 import { SCHEMA_V10 } from '../model/document/schema-versions';
-import { createModels } from '../model/models';
+import { modelsOf } from '../model/fixture';
 import { createServices, type ServicesInputs } from './index';
 
 interface ContextInputs extends Partial<ServicesInputs> {
@@ -26,7 +26,7 @@ export function createContext({ document, settings, answers, ...inputs }: Contex
   });
   const client = { id: 'client', ...(answers && { backendUrl: 'https://backend.example/' }), ...settings };
   const whole = { schema: SCHEMA_V10, clientConfiguration: 'client', configurations: [client], ...document };
-  const models = createModels({ assetsProvider: [() => whole] });
+  const models = modelsOf(whole);
   const services = createServices({ models, backendRestClient, ...inputs });
   const getService = (asset: PlainObject | string) => models.modelManager.getModel('service', asset);
   return { ...models, ...services, backendRestClient, requests, getService };

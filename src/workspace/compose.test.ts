@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { createDeferred, nextTask } from '../kernel/promises';
-import { createModels } from '../model/models';
+import { modelsOf } from '../model/fixture';
 import { sampleConfiguration } from '../model/sample';
 import type { Sample } from '../model/sample/document';
 import type { SearchModel } from '../model/searches';
@@ -9,7 +9,7 @@ import { MapCompositionChangeController } from './map-composition-change';
 
 function openSample(changes: Partial<Sample>) {
   const document = { ...sampleConfiguration('https://maps.example'), ...changes };
-  const models = createModels({ assetsProvider: [() => document] });
+  const models = modelsOf(document);
   const services = {
     capabilitiesDetectorFactory: { create: vi.fn() },
     hereCapabilitiesDetector: { verifyIfLayerIsInDarkMode: vi.fn() },

@@ -63,7 +63,10 @@ export function createWorkspace({ models, services, activeSearchHandleMain }: Wo
     mapCompositionChangeController,
     activeWorkspaceHandleMain,
     webgisApplication,
-    nameProvider: createNameProvider({ modelManager, ...services }),
+    nameProvider: createNameProvider({
+      modelManager,
+      capabilitiesDetectorFactory: services.capabilitiesDetectorFactory,
+    }),
     attributionsProvider: createAttributionsProvider(services),
   };
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
+import { modelsOf } from '../model/fixture';
 import type { Serialisable } from '../model/kit';
-import { createModels } from '../model/models';
 import { sampleConfiguration } from '../model/sample';
 import { createServices } from '../services';
 import { createAttributionsProvider } from './attributions';
@@ -11,7 +11,7 @@ beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => vi.restoreAllMocks());
 
 const document = sampleConfiguration('https://maps.example') as unknown as PlainObject;
-const models = createModels({ assetsProvider: [() => document] });
+const models = modelsOf(document);
 const services = createServices({ models, backendRestClient: vi.fn() });
 const nameProvider = createNameProvider({ ...models, ...services });
 const attributionsProvider = createAttributionsProvider(services);

@@ -4,16 +4,15 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { projectedCrsAssets } from '../../geo/crs-fixture';
 import { Lifetime } from '../../kernel/lifetime';
 import { SCHEMA_V10 } from '../../model/document/schema-versions';
-import { createModels } from '../../model/models';
+import { modelsOf } from '../../model/fixture';
 import { crses } from '../../model/sample/maps';
 import type { CameraTarget } from '../map-widget';
 import { LeafletMap } from './leaflet-map';
 import './map.css';
 
-const { crsManager } = createModels({
-  assetsProvider: [
-    () => ({ schema: SCHEMA_V10, crses: [...crses, ...projectedCrsAssets.slice(0, 2)] as never }),
-  ],
+const { crsManager } = modelsOf({
+  schema: SCHEMA_V10,
+  crses: [...crses, ...projectedCrsAssets.slice(0, 2)] as never,
 });
 
 let lifetime = new Lifetime();
@@ -32,7 +31,13 @@ function createContainer(width = 360, height = 640): HTMLElement {
 }
 
 async function createMap(crsCode = 'EPSG:3857', container = createContainer()) {
-  const widget = new LeafletMap({ container, minHeight: 800, maxHeight: 300_000_000, lifetime });
+  const widget = new LeafletMap({
+    container,
+    minHeight: 800,
+    maxHeight: 300_000_000,
+    claimPointer: () => false,
+    lifetime,
+  });
   widget.prepare(await crsManager.getCRS(crsCode));
   return { widget, container };
 }

@@ -25,7 +25,7 @@ export interface LeafletMapInputs {
   readonly minHeight: number;
   readonly maxHeight: number;
   /** Is asked first about each pointer event. One that it claims is none of the bare map. */
-  readonly claimPointer?: (event: L.LeafletMouseEvent) => boolean;
+  readonly claimPointer: (event: L.LeafletMouseEvent) => boolean;
   readonly lifetime: Lifetime;
 }
 
@@ -250,7 +250,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
         if (isHeld) return;
         isHeld = true;
       }
-      if (this.inputs.claimPointer?.(event as L.LeafletMouseEvent)) return;
+      if (this.inputs.claimPointer(event as L.LeafletMouseEvent)) return;
       this.announce('pointer', { type: type as PointerEventType, position: fromWidgetLatLng(latlng) });
     });
   }

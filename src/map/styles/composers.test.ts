@@ -2,17 +2,13 @@ import { expect, it } from 'vitest';
 import { EmptyGeometry, Feature, type Properties } from '../../geo';
 import type { PlainObject } from '../../kernel/checks';
 import { SCHEMA_V10 } from '../../model/document/schema-versions';
-import { createModels } from '../../model/models';
+import { modelsOf } from '../../model/fixture';
 import { createLayerStyles } from './composers';
 
-const { modelManager } = createModels({
-  assetsProvider: [
-    () => ({
-      schema: SCHEMA_V10,
-      defaultStyle: { id: 'd', fill: { color: 'blue', opacity: 0.7 }, stroke: { width: 4 }, radius: 15 },
-      defaultSelectionStyle: { id: 's', fill: { color: 'green' } },
-    }),
-  ],
+const { modelManager } = modelsOf({
+  schema: SCHEMA_V10,
+  defaultStyle: { id: 'd', fill: { color: 'blue', opacity: 0.7 }, stroke: { width: 4 }, radius: 15 },
+  defaultSelectionStyle: { id: 's', fill: { color: 'green' } },
 });
 
 const stylesOf = async (primary: PlainObject, { selection = {}, opacity = 1 } = {}) =>

@@ -1,7 +1,6 @@
 import { isAbsent, type PlainObject } from '../../kernel/checks';
 import type { HttpClient } from '../../kernel/http';
-import { PromiseLocker } from '../../kernel/locks';
-import { Memoizator } from '../../kernel/memoizator';
+import { PromiseMemo } from '../../kernel/memoizator';
 import type { QaptServiceModel, ServiceModel, WmtsServiceModel } from '../../model/services';
 import type { AddressedService } from '../../model/source-kit';
 import type { EndpointMetadata, MetadataSource, OperationRecord, ServiceMetadata } from './capabilities';
@@ -61,8 +60,8 @@ export interface BackendRegistrations extends MetadataSource {
 }
 
 /**
- * Registers the services of one kind with the backend, one at a time and each once. A refusal is kept too: what
- * failed once is not tried again before the next configuration load.
+ * Registers the services of one kind with the backend, each once and none behind another. One that failed is tried
+ * again with the next question: the network, or the service, may be back by then.
  */
 export function createBackendRegistrations(
   kind: keyof typeof kinds,
@@ -88,14 +87,12 @@ export function createBackendRegistrations(
       serviceMetadata: { ...answer.serviceMetadata, operationsMetadata: Object.fromEntries(operations) },
     };
   };
-  const sendInTurn = new PromiseLocker(`registrations: ${kind}`).liftToLocked(
-    (_serviceId: string | undefined, description: PlainObject) => send(description),
-    (serviceId, _description) => `the service ${serviceId}`,
-  );
-  // A service without an id is known by its description. One that is registered waits for no other.
-  const sendOnce = new Memoizator().lift(sendInTurn);
-  const register = async (serviceModel: ServiceModel): Promise<Registration> =>
-    sendOnce(serviceModel.getId(), await describe(serviceModel as never));
+  const registrations = new PromiseMemo<string, Registration>();
+  const register = async (serviceModel: ServiceModel): Promise<Registration> => {
+    const description = await describe(serviceModel as never);
+    // A service without an id, or with that of another, is known by its description.
+    return registrations.get(JSON.stringify([serviceModel.getId(), description]), () => send(description));
+  };
 
   return {
     register,

@@ -187,7 +187,7 @@ describe('services that only the backend can describe', () => {
     });
   });
 
-  it('stay refused until the next load; others register, told apart by address where they have no id', async () => {
+  it('are registered anew after a refusal, and told apart by address where they have no id', async () => {
     const answers: Record<string, unknown> = { 'connection/wms': { error: 'no capabilities' } };
     const context = createContext({ answers });
     const detector = context.capabilitiesDetectorFactory.create(wms);
@@ -195,9 +195,20 @@ describe('services that only the backend can describe', () => {
       detector.getServiceMetadata(await context.getService({ type: 'wmsService', url }));
     await expect(ask('https://a.example')).rejects.toThrow('Capabilities detectors did not return data');
     answers['connection/wms'] = registration;
-    await expect(ask('https://a.example')).rejects.toThrow();
-    expect(await ask('https://b.example')).toMatchObject({ rootLayer: { name: 'a' } });
-    expect(context.requests.filter((request) => request.startsWith('PUT'))).toHaveLength(2);
+    for (const url of ['https://a.example', 'https://b.example', 'https://a.example']) {
+      expect(await ask(url)).toMatchObject({ rootLayer: { name: 'a' } });
+    }
+    expect(context.requests.filter((request) => request.startsWith('PUT'))).toHaveLength(3);
+  });
+
+  it('do not wait behind one of which the backend says nothing', async () => {
+    const context = createContext({ answers: { 'connection/wms': registration } });
+    const detector = context.capabilitiesDetectorFactory.create(wms);
+    await context.backendConnectionManager.getBackendUrlPromise();
+    context.backendRestClient.mockClear().mockReturnValueOnce(new Promise(() => {}));
+    detector.getServiceMetadata(await context.getService({ ...wms, id: 'silent' }));
+    await expect.poll(() => context.backendRestClient.mock.calls.length).toBe(1);
+    expect(await detector.getName(await context.getService(wms), { layerName: 'a' })).toBe('Layer A');
   });
 
   it('answer for single layers of a WMTS, whose names stay one part of the path', async () => {

@@ -7,7 +7,7 @@ import type { HttpRequest } from '../../../kernel/http';
 import { Lifetime } from '../../../kernel/lifetime';
 import { createDeferred } from '../../../kernel/promises';
 import { SCHEMA_V10 } from '../../../model/document/schema-versions';
-import { createModels } from '../../../model/models';
+import { modelsOf } from '../../../model/fixture';
 import { crses } from '../../../model/sample/maps';
 import type { LayerRecord, TileMatrixRecord } from '../../../services';
 import { ClusterPropertiesFactory } from '../../cluster-properties';
@@ -22,7 +22,7 @@ import { planeOf } from './placement';
 import { qaptLayerCreator } from './qapt-layers';
 import { wmtsLayerCreator } from './wmts-layer';
 
-const models = createModels({ assetsProvider: [() => ({ schema: SCHEMA_V10, crses: [...crses] })] });
+const models = modelsOf({ schema: SCHEMA_V10, crses: [...crses] });
 const pixel = document.createElement('canvas').toDataURL();
 const size = { x: 360, y: 640 };
 const warsaw = { latitude: 52.2, longitude: 21 };
@@ -35,7 +35,13 @@ let lifetime: Lifetime;
 let widget: LeafletMap;
 beforeEach(() => {
   lifetime = new Lifetime();
-  widget = new LeafletMap({ container, minHeight: 800, maxHeight: 300_000_000, lifetime });
+  widget = new LeafletMap({
+    container,
+    minHeight: 800,
+    maxHeight: 300_000_000,
+    claimPointer: () => false,
+    lifetime,
+  });
 });
 afterEach(() => {
   lifetime.end();

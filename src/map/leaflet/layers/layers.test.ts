@@ -7,7 +7,7 @@ import type { PlainObject } from '../../../kernel/checks';
 import { I18n } from '../../../kernel/i18n';
 import { Lifetime } from '../../../kernel/lifetime';
 import { SCHEMA_V10 } from '../../../model/document/schema-versions';
-import { createModels } from '../../../model/models';
+import { modelsOf } from '../../../model/fixture';
 import { crses } from '../../../model/sample/maps';
 import type { CrsAwareCluster } from '../../clusters';
 import type { LayerCreator } from '../../legend-display';
@@ -21,7 +21,7 @@ import { Map2DTooltipManager } from './search-tooltips';
 import { createHereLayer, createOsmLayer } from './template-layers';
 import { wmsLayerCreator, zentroPlatformWmsLayerCreator } from './wms-layers';
 
-const models = createModels({ assetsProvider: [() => ({ schema: SCHEMA_V10, crses: [...crses] })] });
+const models = modelsOf({ schema: SCHEMA_V10, crses: [...crses] });
 const picture = new URL(pictureUrl, location.href).href;
 
 const container = document.createElement('div');
@@ -34,7 +34,13 @@ let lifetime: Lifetime;
 let widget: LeafletMap;
 beforeEach(() => {
   lifetime = new Lifetime();
-  widget = new LeafletMap({ container, minHeight: 800, maxHeight: 300_000_000, lifetime });
+  widget = new LeafletMap({
+    container,
+    minHeight: 800,
+    maxHeight: 300_000_000,
+    claimPointer: () => false,
+    lifetime,
+  });
 });
 afterEach(() => {
   lifetime.end();
