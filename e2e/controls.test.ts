@@ -1,7 +1,6 @@
 import type { Page } from 'playwright';
 import { test } from './fixtures';
 
-const pressBackButton = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event('backbutton')));
 const title = (page: Page) => page.locator('#titleBar .element-center').innerText();
 
 test.concurrent('a layer is switched on and faded in the legend', async ({ openMap, expect }) => {
@@ -26,8 +25,8 @@ test.concurrent('a layer is switched on and faded in the legend', async ({ openM
 });
 
 test.concurrent('back leads from the options to the legend to the map', async ({ openMap, expect }) => {
-  const { page, press } = await openMap();
-  const ways = [() => pressBackButton(page), () => press('Back'), () => page.keyboard.press('Escape')];
+  const { page, press, pressBackButton } = await openMap();
+  const ways = [pressBackButton, () => press('Back'), () => page.keyboard.press('Escape')];
   for (const goBack of ways) {
     await press('Legend');
     await page.getByRole('button', { name: 'Outlines of countries' }).click();
@@ -80,7 +79,7 @@ test.concurrent('the system of measurement is kept on the device', async ({ open
   await expect.poll(stored).toBe('metric');
   await units.selectOption('US customary');
   await expect.poll(stored).toBe('US customary');
-  await pressBackButton(page);
+  await user.pressBackButton();
 
   await user.pressInSideBar('Configurations');
   await user.press('Poland, national grid');

@@ -10,13 +10,18 @@ const unavailable = 'Location unavailable, please check your location settings.'
 const mainButton = (page: Page) => page.locator('#btn-main');
 const marker = (page: Page) => page.locator('#map img[src*="location"]');
 
-async function choose({ page }: User, action: string): Promise<void> {
+const menu = (page: Page) => page.locator('.button-share-items');
+
+async function openMenu(page: Page): Promise<void> {
   await mainButton(page).hover();
   await page.mouse.down();
-  const item = page.locator('.button-share-items').getByRole('button', { name: action });
-  await item.waitFor();
+  await menu(page).getByRole('button', { name: 'Track' }).waitFor();
   await page.mouse.up();
-  await item.click();
+}
+
+async function choose({ page }: User, action: string): Promise<void> {
+  await openMenu(page);
+  await menu(page).getByRole('button', { name: action }).click();
 }
 
 const lookOf = (page: Page) =>
@@ -35,39 +40,55 @@ const countWatches = ({ page }: User) =>
   }`);
 const watches = (page: Page) => page.evaluate<number>('watches.size');
 
-/** Where a map in degrees is centred, read from the picture that lies in the middle of the screen. */
-const centreOf = (page: Page) =>
-  page.evaluate(() => {
-    const [x, y] = [innerWidth / 2, innerHeight / 2];
-    for (const picture of document.querySelectorAll<HTMLImageElement>('#map img[src*="/wms"]')) {
-      const { left, top, width, height } = picture.getBoundingClientRect();
-      if (x < left || x > left + width || y < top || y > top + height) continue;
-      const [south, west, north, east] = /bbox=([^&]+)/i
-        .exec(decodeURIComponent(picture.src))![1]!
-        .split(',')
-        .map(Number);
-      return {
-        latitude: north! - ((y - top) / height) * (north! - south!),
-        longitude: west! + ((x - left) / width) * (east! - west!),
-      };
-    }
-    return undefined;
-  });
+/** What a map in degrees shows at a pixel, read from the picture that lies there. */
+const placeAt = (page: Page, x: number, y: number) =>
+  page.evaluate(
+    ({ x, y }) => {
+      for (const picture of document.querySelectorAll<HTMLImageElement>('#map img[src*="/wms"]')) {
+        const { left, top, width, height } = picture.getBoundingClientRect();
+        if (x < left || x > left + width || y < top || y > top + height) continue;
+        const [south, west, north, east] = /bbox=([^&]+)/i
+          .exec(decodeURIComponent(picture.src))![1]!
+          .split(',')
+          .map(Number);
+        return {
+          latitude: north! - ((y - top) / height) * (north! - south!),
+          longitude: west! + ((x - left) / width) * (east! - west!),
+        };
+      }
+      return undefined;
+    },
+    { x, y },
+  );
+
+const centreOf = (page: Page) => placeAt(page, 180, 370);
 
 const near = ({ latitude, longitude }: typeof warsaw) => ({
   latitude: expect.closeTo(latitude, 3),
   longitude: expect.closeTo(longitude, 3),
 });
 
-/** The width in pixels of what is drawn on the canvas of shapes. */
-const circleWidth = (page: Page) =>
+/** The width and the height in pixels of what is drawn amid the canvas of shapes. */
+const circleSize = (page: Page) =>
   page.evaluate(() => {
     const canvas = document.querySelector<HTMLCanvasElement>('#map canvas');
-    const middle = canvas?.getContext('2d')?.getImageData(0, canvas.height / 2, canvas.width, 1).data ?? [];
-    return [...middle].filter((value, index) => index % 4 === 3 && value > 0).length;
+    const context = canvas?.getContext('2d');
+    if (!canvas || !context) return undefined;
+    const { width, height } = canvas;
+    return [context.getImageData(0, height / 2, width, 1), context.getImageData(width / 2, 0, 1, height)].map(
+      ({ data }) => data.filter((value, index) => index % 4 === 3 && value > 0).length,
+    );
   });
 
-for (const name of ['World map', 'World in latitude and longitude', 'Poland, national grid']) {
+/** At the height of a locate a pixel is 1.19 m of the map. That is a metre of ground only where nothing is stretched. */
+const across = (2 * warsaw.accuracy) / 1.194;
+const stretched = across / Math.cos((warsaw.latitude * Math.PI) / 180);
+
+for (const [name, ...circle] of [
+  ['World map', stretched, stretched],
+  ['World in latitude and longitude', stretched, across],
+  ['Poland, national grid', across, across],
+] as const) {
   test.concurrent(`${name}: a tap marks the position for a moment`, async ({ openMap, expect }) => {
     const { page, press } = await openMap(name, {
       geolocation: warsaw,
@@ -79,13 +100,12 @@ for (const name of ['World map', 'World in latitude and longitude', 'Poland, nat
     const look = async () => {
       await page.clock.runFor(20);
       const box = (await marker(page).count()) > 0 ? await marker(page).boundingBox() : null;
-      return box && { x: box.x + box.width / 2, y: box.y + box.height / 2, circle: await circleWidth(page) };
+      return box && { x: box.x + box.width / 2, y: box.y + box.height / 2, circle: await circleSize(page) };
     };
-    // At this height a pixel is about 1.2 m wide.
     await expect.poll(look, { interval: 100 }).toEqual({
       x: expect.closeTo(180, -0.7),
       y: expect.closeTo(370, -0.7),
-      circle: expect.closeTo(67, -0.7),
+      circle: circle.map((pixels) => expect.closeTo(pixels, -0.7)),
     });
     await page.clock.runFor(3000);
     await expect.poll(() => marker(page).count()).toBe(0);
@@ -131,6 +151,55 @@ test.concurrent('the map follows the device until the user stops it or leaves', 
   await user.press('World map');
   await user.expectMap('World map');
   expect([await lookOf(page), await watches(page)]).toEqual(['Locate', 0]);
+});
+
+test.concurrent('a fix that comes during a pinch does not take the zoom back', async ({
+  openMap,
+  expect,
+}) => {
+  const user = await openMap('World in latitude and longitude', { geolocation: warsaw });
+  const { page } = user;
+  await user.press('Locate');
+  await expect.poll(() => centreOf(page)).toEqual(near(warsaw));
+  await choose(user, 'Track');
+  await expect.poll(() => lookOf(page)).toBe('Track on');
+
+  const screen = await page.context().newCDPSession(page);
+  const touch = async (type: 'touchStart' | 'touchMove' | 'touchEnd', ...offsets: number[]) => {
+    const touchPoints = offsets.map((offset, id) => ({ id, x: 180, y: 370 + offset }));
+    await screen.send('Input.dispatchTouchEvent', { type, touchPoints });
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+  };
+  await touch('touchStart', -240, 240);
+  await touch('touchMove', -210, 210);
+  const step = { ...warsaw, longitude: warsaw.longitude + 0.002 };
+  await page.context().setGeolocation(step);
+  for (const offset of [160, 120, 90, 60, 30]) await touch('touchMove', -offset, offset);
+  await touch('touchEnd');
+  await expect.poll(() => centreOf(page)).toEqual(near(step));
+  // The fingers have made the view eight times as wide.
+  const degreesAcross = async () =>
+    (await centreOf(page))!.longitude - (await placeAt(page, 0, 370))!.longitude;
+  await expect.poll(degreesAcross).toBeCloseTo((8 * 180 * 1.194) / 111_320, 3);
+});
+
+test.concurrent('one press of the back button closes one thing', async ({ openMap, expect }) => {
+  const { page, press, pressBackButton, expectAlert } = await openMap();
+  await openMenu(page);
+  await pressBackButton();
+  await menu(page).waitFor({ state: 'hidden' });
+  expect(await page.getByRole('alert').count()).toBe(0);
+
+  // The menu gives way to what opens after it.
+  await openMenu(page);
+  await press('Menu');
+  await expect.poll(() => mainButton(page).getAttribute('aria-expanded')).toBe('false');
+  await pressBackButton();
+  await page.locator('.sidebar_outer.shown').waitFor({ state: 'detached' });
+  expect(await page.getByRole('alert').count()).toBe(0);
+
+  await pressBackButton();
+  await expectAlert('Press back button again to quit the application');
 });
 
 test.concurrent('a refused permission is told once and leaves the button off', async ({

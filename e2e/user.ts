@@ -34,6 +34,8 @@ export class User {
 
   readonly press = (name: string) => this.page.getByRole('button', { name, exact: true }).click();
 
+  readonly pressBackButton = () => this.page.evaluate(() => document.dispatchEvent(new Event('backbutton')));
+
   async pressKeys(...keys: string[]): Promise<void> {
     for (const key of keys) await this.page.keyboard.press(key);
   }

@@ -2,6 +2,7 @@ import { fromEvent } from 'rxjs';
 import { createUserApi } from '../api/user';
 import { Version } from '../api/version';
 import { createData } from '../data';
+import { createBackButton } from '../interaction/modes/back-button';
 import { connectModes, createModes } from '../interaction/modes/map-modes';
 import type { PlainObject } from '../kernel/checks';
 import type { Lifetime } from '../kernel/lifetime';
@@ -83,7 +84,9 @@ export async function createMapApplication(
     await map.getContext();
   });
 
-  const backButtonEventStream = fromEvent(globalThis.document, 'backbutton');
+  const { backButtonEventStream, claimBackButton } = createBackButton(
+    fromEvent(globalThis.document, 'backbutton'),
+  );
   const rooms = {
     shell,
     models,
@@ -94,6 +97,7 @@ export async function createMapApplication(
     map,
     modes,
     backButtonEventStream,
+    claimBackButton,
     lifetime,
   };
   const controls = await logStep(logger, 'Building the controls', () =>

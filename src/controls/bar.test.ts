@@ -26,6 +26,19 @@ it('lays its cells out on the grid and answers a script that adds one', () => {
   expect(reporter.fail.mock.calls).toEqual([['errback', 'config.col required']]);
 });
 
+it('gives each cell its twelfths of the width', () => {
+  const element = document.body.appendChild(document.createElement('nav'));
+  element.style.width = '360px';
+  const plugin = { render: () => {} };
+  new Bar([
+    { plugin, col: { xs: 3 } },
+    { plugin, col: { xs: 5 }, offset: { xs: 1 } },
+  ]).render(element);
+  const { x } = element.getBoundingClientRect();
+  const cells = [...element.querySelectorAll('.bar > *')].map((cell) => cell.getBoundingClientRect());
+  expect(cells.flatMap(({ left, right }) => [left - x, right - x])).toEqual([0, 90, 120, 270]);
+});
+
 it.each([
   [undefined, ''],
   [{ title: 'Nothing to show' }, ''],

@@ -24,7 +24,7 @@ export interface BarReporter {
 
 const barTemplate = `
 <div class="row bar" data-bind="visible: isVisible, foreach: plugins">
-  <div data-bind="class: $parent.classesOf(config), webgisPlugin: $data"></div>
+  <div data-bind="class: $parent.classesOf(config), style: $parent.placeOf(config), webgisPlugin: $data"></div>
 </div>`;
 
 /** A row of views, which are shown and hidden with it. */
@@ -76,6 +76,12 @@ export class Bar extends WebgisBindingPlugin {
       ...Object.entries(offset).map(([size, count]) => `offset-${size}-${count}`),
       custom,
     ].join(' ');
+
+  /** Bars are as wide as the page and have few cells, so the layout for the smallest page serves all. */
+  protected readonly placeOf = ({ col, offset }: BarPluginConfig) => ({
+    '--columns': String(col.xs ?? 1),
+    '--offset': String(offset?.xs ?? 0),
+  });
 }
 
 /** What a cell of a bar shows: the first of an error, a text and an icon. */

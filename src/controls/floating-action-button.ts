@@ -27,6 +27,7 @@ export interface FloatingActionButtonEvents {
 /** A round button with a column of further ones above it. It tells what the user did and changes nothing itself. */
 export class FloatingActionButtonViewModel extends WebgisBindingPlugin<FloatingActionButtonEvents> {
   readonly isCollapsed = ko.observable(true);
+  readonly isVisible = ko.observable(false);
   readonly classNames = ko.observable('');
   /** What its look says, for those who don't see it. */
   readonly label = ko.observable('');
@@ -44,7 +45,15 @@ export class FloatingActionButtonViewModel extends WebgisBindingPlugin<FloatingA
     checkIfIsDomElement('controlElement', controlElement);
     this.__addTemplateToElement(mainTemplate, controlElement);
     ko.applyBindings(this, controlElement);
+    ko.applyBindingsToNode(
+      controlElement,
+      { attr: { hidden: ko.pureComputed(() => !this.isVisible()) } },
+      this,
+    );
   };
+
+  readonly show = (): void => this.isVisible(true);
+  readonly hide = (): void => this.isVisible(false);
 
   readonly expand = (): void => {
     this.isCollapsed(false);

@@ -1,12 +1,12 @@
 import './position.css';
-import { filter, merge } from 'rxjs';
+import { filter, merge, Subject } from 'rxjs';
 import type { Control, ControlInputs } from '../interaction/control';
 import {
   createTemporaryLayers,
   DrawingLegendEntryModelFactory,
   FeatureSetEditorFactory,
 } from '../interaction/drawing/temporary-layers';
-import { DomElementsModeController } from '../interaction/modes/mode-controllers';
+import { DomElementsModeController, ModeController } from '../interaction/modes/mode-controllers';
 import { ModeStreamOrchestrator } from '../interaction/modes/mode-streams';
 import {
   type Activatable,
@@ -44,7 +44,7 @@ const logger = getLogger('Position');
  * position's mode, not the taps, so it is right however a mode ends.
  */
 export async function createPosition(inputs: ControlInputs): Promise<Control> {
-  const { shell, backButtonEventStream, lifetime } = inputs;
+  const { shell, claimBackButton, lifetime } = inputs;
   const element = pageElement('position-floating-action-button');
   const text = (key: string) => shell.i18nControlsTranslator.getTranslation('Bootstrap.Mobile.LocateMe', key);
   const toggle = (tooltip: string, name: string) =>
@@ -56,7 +56,7 @@ export async function createPosition(inputs: ControlInputs): Promise<Control> {
   };
   const button = new FloatingActionButtonViewModel(Object.values(items), []);
   button.render(element);
-  element.hidden = false;
+  button.show();
 
   const look = (className: string, label: string, isPressed?: boolean): Activatable[] => [
     {
@@ -74,13 +74,18 @@ export async function createPosition(inputs: ControlInputs): Promise<Control> {
     recenterActive: look(toggleClass('recenter', true), items.recenter.tooltip, true),
     recenterInactive: look(toggleClass('recenter', false), items.recenter.tooltip, false),
   });
+  const dismissed = new Subject<void>();
   const buttonMode = createLevel(ApplicationModeController, lifetime, {
     collapse: [
       new DomElementsModeController([pageElement('right-container')]),
       { activate: button.collapse },
       closedLook,
     ],
-    expand: [{ activate: button.expand }, ...look('reject-floating-action-button', text('Close'))],
+    expand: [
+      { activate: button.expand },
+      ...look('reject-floating-action-button', text('Close')),
+      claimBackButton(() => dismissed.next()),
+    ],
   });
 
   const work = createPositionModes(inputs);
@@ -115,20 +120,31 @@ export async function createPosition(inputs: ControlInputs): Promise<Control> {
   };
   for (const action of Object.keys(items) as Action[]) {
     lifetime.on(items[action], 'click', () => choose(action));
-    lifetime.on(work[action], 'finished', () => action === wanted && want('none'));
+    for (const end of ['finished', 'error'] as const) {
+      lifetime.on(work[action], end, () => action === wanted && want('none'));
+    }
   }
   const taps = (state: string) => eventStream(button, 'click').pipe(filter((tap) => tap.state === state));
   lifetime.subscribe(taps('collapsed'), () => choose(lastAction));
 
   const chosen = merge(...Object.values(items).map((item) => eventStream(item, 'click')));
-  const dismissed = merge(escapeStream(element), backButtonEventStream);
   ModeStreamOrchestrator(buttonMode, 'expand', [eventStream(button, 'hold')], lifetime);
-  ModeStreamOrchestrator(buttonMode, 'collapse', [taps('expanded'), chosen, dismissed], lifetime);
+  ModeStreamOrchestrator(
+    buttonMode,
+    'collapse',
+    [taps('expanded'), chosen, dismissed, escapeStream(element)],
+    lifetime,
+  );
   await closedLook.setMode('locateMe');
   await buttonMode.setMode('collapse');
 
+  // Whatever opens after the menu would cover it, and lose a press of the back button to it.
   const closeMenu: Activatable = { deactivate: () => buttonMode.setMode('collapse') };
-  return { application: { map: [new DomElementsModeController([element]), closeMenu] } };
+  return {
+    application: { map: [new ModeController([button])] },
+    mapSubmodes: { featureInfo: [closeMenu] },
+    featureInfoSubmodes: { none: [closeMenu] },
+  };
 }
 
 const toggleClass = (name: string, isActive: boolean): string =>

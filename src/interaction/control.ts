@@ -1,4 +1,3 @@
-import type { Observable } from 'rxjs';
 import type { Data } from '../data';
 import type { Platform } from '../device/platform';
 import type { ActiveModelHandleLike, Translator } from '../kernel/contracts';
@@ -10,6 +9,7 @@ import type { Services } from '../services';
 import type { DialogController } from '../view/dialogs';
 import type { View } from '../view/plugins';
 import type { Workspace } from '../workspace';
+import type { BackButton } from './modes/back-button';
 import type { ControlModes, Modes } from './modes/map-modes';
 
 /** What outlives every map: the device, the texts, the dialogs and the user. */
@@ -26,7 +26,7 @@ export interface Shell {
 }
 
 /** The rooms of one map application, as each control is given them. A control picks what it uses. */
-export interface ControlInputs {
+export interface ControlInputs extends BackButton {
   readonly shell: Shell;
   readonly models: Models;
   readonly services: Services;
@@ -35,7 +35,6 @@ export interface ControlInputs {
   /** Built already; it draws once the workspace is opened. */
   readonly map: SwitchingMapAdapter<Map2DContext>;
   readonly modes: Modes;
-  readonly backButtonEventStream: Observable<unknown>;
   readonly lifetime: Lifetime;
 }
 

@@ -118,7 +118,10 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     );
   };
 
-  readonly getHeight = (): Promise<number> => this.whenShown(() => this.inputs.widget.getHeight());
+  readonly getHeight = async (): Promise<number> => {
+    await this.inputs.widget.waitForZoom();
+    return this.whenShown(() => this.inputs.widget.getHeight());
+  };
   readonly getSize = (): Promise<ScreenPoint> => this.whenShown(() => this.inputs.widget.getSize());
 
   readonly getCenter = async (): Promise<Point> =>

@@ -105,7 +105,7 @@ export interface MapAdapter<L = unknown> extends Listenable<MapAdapterEvents> {
   getCurrentDisplayCrs(): CrsRequest | undefined;
   getDisplayCRSEnu(): Promise<CrsBase>;
 
-  /** Of the camera above the ground, in metres. */
+  /** Of the camera above the ground, in metres. During a zoom, the answer waits for its end. */
   getHeight(): Promise<number>;
   getSize(): Promise<ScreenPoint>;
   /** In EPSG:4326, latitude first. */

@@ -71,6 +71,7 @@ export class PlainWidget extends AnnouncingSource<MapWidgetEvents> implements Ma
     this.targets.push(target);
     this.reach = { ...this.reach, height: target.height };
   };
+  waitForZoom = async (): Promise<void> => {};
   getHeight = (): number => this.reach.height;
   getScale = (): number => this.reach.scale;
   getSize = () => ({ x: 200, y: 100 });

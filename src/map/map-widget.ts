@@ -46,6 +46,8 @@ export interface MapWidget<L> extends Listenable<MapWidgetEvents> {
   /** Done when the map stands there. On a new map it is called in the same step, so that no map is without a view. */
   moveCamera(target: CameraTarget): Promise<void>;
   zoomBy(levels: number): void;
+  /** Done when no zoom is under way, by fingers or otherwise. */
+  waitForZoom(): Promise<void>;
 
   /** Metres above the ground. */
   getHeight(): number;

@@ -9,6 +9,7 @@ import {
   createTemporaryLayers,
   DrawingLegendEntryModelFactory,
   FeatureSetEditorFactory,
+  FeatureSetEditorTransitoryFactory,
 } from './temporary-layers';
 
 function setUp() {
@@ -88,6 +89,17 @@ it('gives each adapter a layer, until it is disposed or its map application ends
   lifetime.end();
   await late;
   await vi.waitFor(() => expect(zIndexes()).toEqual([]));
+});
+
+it('gives a source an editor whose layer lasts until it is disposed', async () => {
+  const { entries, layers, zIndexes } = setUp();
+  const entry = entries.create();
+  const [source] = await (await entry.getDataset()).getSources();
+  const editors = FeatureSetEditorTransitoryFactory(layers);
+  const editor = await editors.create(source!, entry, 7);
+  expect(zIndexes()).toEqual([7]);
+  await editors.dispose?.(editor, source!);
+  expect(zIndexes()).toEqual([]);
 });
 
 it('shares one layer between the editors of an entry, and answers each edit with its own result', async () => {

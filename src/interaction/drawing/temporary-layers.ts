@@ -5,7 +5,7 @@ import { IdGen } from '../../kernel/ids';
 import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger, logFailure } from '../../kernel/logging';
 import { keepPending } from '../../kernel/promises';
-import { TransitorySetManager } from '../../kernel/transitory-sets';
+import { type TransitoryItemFactory, TransitorySetManager } from '../../kernel/transitory-sets';
 import type { DisplayedLayer, MapAdapter } from '../../map';
 import { DatasetModel } from '../../model/composed-sources';
 import type { ModelManager } from '../../model/document/model-manager';
@@ -84,6 +84,15 @@ export function createTemporaryLayers({ data, map, lifetime }: TemporaryLayerInp
   lifetime.add(disposeAll);
   return layers;
 }
+
+/** For a `TransitorySetManager` that keeps one editor, and its layer, for each source. */
+export const FeatureSetEditorTransitoryFactory = (
+  temporaryLayers: TemporaryLayers,
+): TransitoryItemFactory<FeatureSetEditor, FeatureSourceModel, Placement> => ({
+  create: async (source, ...placement) =>
+    new FeatureSetEditor(await temporaryLayers.getItem(source, ...placement)),
+  dispose: (_editor, source) => temporaryLayers.disposeItem(source),
+});
 
 /** Editors over the one temporary layer of a legend entry. */
 export class FeatureSetEditorFactory {

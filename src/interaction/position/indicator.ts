@@ -1,4 +1,4 @@
-import { Feature, type Point, Polygon, type Position } from '../../geo';
+import { CoordinatesTransformer, Feature, type Point, Polygon, type Position, wgs84 } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
 import { PromiseLocker } from '../../kernel/locks';
 import { getMetersPerUnit } from '../../map/zoom-levels';
@@ -33,13 +33,22 @@ export class LocateMeIndicatorController {
   readonly hide = this.turns.liftToLocked(() => this.featureSetEditorFactory.dispose());
 }
 
-/** Round on the map: no account is taken of how its projection stretches the ground. */
+const degreesCrs = wgs84('enu');
+const { transformSync } = new CoordinatesTransformer();
+const { asin, atan2, cos, sin, PI } = Math;
+const radiansPerDegree = PI / 180;
+
+/** All places at that distance on the ground. Given in degrees, it is stretched by a map just as the ground is. */
 function circleAround(centre: Point, meters: number): Polygon {
-  const radius = meters / getMetersPerUnit(centre.getCRS());
-  const [x, y] = centre.getCoords();
+  const [longitude, latitude] = transformSync(centre.getCRS(), degreesCrs, centre.getCoords());
+  const start = latitude * radiansPerDegree;
+  const arc = (meters / getMetersPerUnit(degreesCrs)) * radiansPerDegree;
   const ring = Array.from({ length: 361 }, (_, degrees): Position => {
-    const angle = ((degrees % 360) * Math.PI) / 180;
-    return [x + radius * Math.cos(angle), y + radius * Math.sin(angle)];
+    const bearing = (degrees % 360) * radiansPerDegree;
+    const end = asin(sin(start) * cos(arc) + cos(start) * sin(arc) * cos(bearing));
+    const turn = atan2(sin(bearing) * sin(arc) * cos(start), cos(arc) - sin(start) * sin(end));
+    // What reaches past the date line would come out at the other end of the map.
+    return [Math.max(-180, Math.min(longitude + turn / radiansPerDegree, 180)), end / radiansPerDegree];
   });
-  return new Polygon(centre.getCRS(), [ring]);
+  return new Polygon(degreesCrs, [ring]);
 }

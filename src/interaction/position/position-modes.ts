@@ -19,13 +19,17 @@ export interface PositionModeInputs {
 }
 
 export interface PositionModeEvents {
-  /** The mode's work has ended by itself, well or badly. One that was switched off says nothing. */
-  finished: undefined;
+  /** The work is over, with the position where one was marked. Work that was switched off says nothing. */
+  finished: DevicePosition | undefined;
+  /** The work is over, because the device tells no position. */
+  error: unknown;
+  /** The mark has left the map. */
+  cleared: undefined;
 }
 
 /** Work that lasts as long as its mode, and no longer than its map. */
 abstract class PositionMode extends AnnouncingSource<PositionModeEvents> implements Activatable {
-  private run: Lifetime | undefined;
+  protected run: Lifetime | undefined;
 
   constructor(
     protected readonly name: string,
@@ -45,16 +49,18 @@ abstract class PositionMode extends AnnouncingSource<PositionModeEvents> impleme
 
   protected abstract start(run: Lifetime): void;
 
-  protected finish(run: Lifetime): void {
+  protected finish(run: Lifetime, position?: DevicePosition): void {
     if (run.hasEnded) return;
     run.end();
-    this.announce('finished', undefined);
+    this.announce('finished', position);
   }
 
   protected fail(run: Lifetime, error: unknown): void {
     this.logger.debug('No position', error);
-    if (!run.hasEnded) this.inputs.alerts.show('unavailable');
-    this.finish(run);
+    if (run.hasEnded) return;
+    this.inputs.alerts.show('unavailable');
+    run.end();
+    this.announce('error', error);
   }
 
   /** In the display CRS; nothing for a place to which the map cannot go. */
@@ -92,30 +98,43 @@ export class LocateMe extends PositionMode {
     super('LocateMe', inputs);
   }
 
+  readonly locate = this.activate;
+
+  /** Drops a locate that still waits, and takes the mark away. */
+  readonly clear = (): Promise<void> => {
+    if (this.run) this.finish(this.run);
+    return this.hideIndicator();
+  };
+
   protected start(run: Lifetime): void {
     const { alerts } = this.inputs;
-    this.hideIndicator();
+    void this.hideIndicator();
     alerts.show('acquiring');
     run.add(() => alerts.hide('acquiring'));
-    this.locate(run).then(
-      () => this.finish(run),
+    this.findAndMark(run).then(
+      (position) => this.finish(run, position),
       (error) => this.fail(run, error),
     );
   }
 
-  private async locate(run: Lifetime): Promise<void> {
+  private async findAndMark(run: Lifetime): Promise<DevicePosition | undefined> {
     const { positionProvider, indicator, alerts, lifetime } = this.inputs;
     const position = await this.placeOnMap(await positionProvider.getCurrentPositionWgs84());
-    if (run.hasEnded) return;
-    if (position === undefined) return alerts.show('outside');
+    if (run.hasEnded) return undefined;
+    if (position === undefined) {
+      alerts.show('outside');
+      return undefined;
+    }
     this.moveCamera(position.geometry, locateHeight);
-    this.cancelHiding = lifetime.timeout(() => this.hideIndicator(), indicatorTime);
+    this.cancelHiding = lifetime.timeout(() => void this.hideIndicator(), indicatorTime);
     await indicator.show(position).catch(logFailure(this.logger, 'Marking the position'));
+    return position;
   }
 
-  private hideIndicator(): void {
+  private async hideIndicator(): Promise<void> {
     this.cancelHiding?.();
-    this.inputs.indicator.hide().catch(logFailure(this.logger, 'Removing the mark of the position'));
+    await this.inputs.indicator.hide().catch(logFailure(this.logger, 'Removing the mark of the position'));
+    this.announce('cleared', undefined);
   }
 }
 
@@ -132,9 +151,9 @@ export class PositionTrackingModeController extends PositionMode {
     let wasOutside = false;
     const follow = async (inDegrees: DevicePosition): Promise<void> => {
       const [position, adapter] = await Promise.all([this.placeOnMap(inDegrees), map.getMapAdapter()]);
-      const isMoveDue = position !== undefined && (await this.isMoveDue(position.geometry));
       // The map's own height: the camera position doesn't hear of a zoom that closely follows a move of ours.
       const height = await adapter.getHeight();
+      const isMoveDue = position !== undefined && (await this.isMoveDue(position.geometry));
       if (run.hasEnded) return;
       if (position !== undefined) alerts.hide('outside');
       else if (!wasOutside) alerts.show('outside');

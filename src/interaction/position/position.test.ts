@@ -120,6 +120,21 @@ describe('locating', () => {
     ]);
   });
 
+  it('tells how each locate has ended, also one that was cleared while it waited', async () => {
+    const { inputs, once, moves } = setUp();
+    const locateMe = new LocateMe(inputs);
+    const told: string[] = [];
+    locateMe.on('finished', (_event, position) => void told.push(`finished ${position?.accuracy}`));
+    locateMe.on('error', (_event, error) => void told.push(String(error)));
+    for (const end of [() => once.isAt(21, 52), () => once.fails(3), locateMe.clear]) {
+      locateMe.locate();
+      await end();
+    }
+    await once.isAt(22, 53);
+    expect(told).toEqual(['finished 9', 'Error: NavigatorError: Code 3', 'finished undefined']);
+    expect(moves()).toEqual([[52, 21, 700]]);
+  });
+
   it.each(['finds', 'fails'])('is silent when it was dropped before the device %s', async (outcome) => {
     const { inputs, once, indicator, alerts, moves } = setUp();
     const locateMe = new LocateMe(inputs);

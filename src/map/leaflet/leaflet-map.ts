@@ -103,7 +103,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
   readonly moveCamera = async (target: CameraTarget): Promise<void> => {
     const { map } = this;
     // The widget forgets what it is asked during a zoom.
-    if (this.isZooming) await new Promise((resolve) => map.once('zoomend', resolve));
+    if (this.isZooming) await this.waitForZoom();
     if (map !== this.map || this.inputs.lifetime.hasEnded) return;
     this.lastOwnMove = performance.now();
     map.stop();
@@ -125,6 +125,10 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
   };
 
   readonly zoomBy = (levels: number): void => void this.map.setZoom(this.map.getZoom() + levels);
+
+  readonly waitForZoom = async (): Promise<void> => {
+    if (this.isZooming) await new Promise((resolve) => this.map.once('zoomend unload', resolve));
+  };
 
   readonly getHeight = (): number => getHeight(this.map.getZoom(), this.getSize());
   readonly getScale = (): number => getScale(this.map.getZoom());
