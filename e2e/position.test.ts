@@ -151,6 +151,11 @@ test.concurrent('the map follows the device until the user stops it or leaves', 
   await user.press('World map');
   await user.expectMap('World map');
   expect([await lookOf(page), await watches(page)]).toEqual(['Locate', 0]);
+
+  await choose(user, 'Track');
+  await expect.poll(() => watches(page)).toBe(1);
+  await user.pressInSideBar('Sign out');
+  await expect.poll(() => watches(page)).toBe(0);
 });
 
 test.concurrent('a fix that comes during a pinch does not take the zoom back', async ({

@@ -124,6 +124,7 @@ export async function createPosition(inputs: ControlInputs): Promise<Control> {
       lifetime.on(work[action], end, () => action === wanted && want('none'));
     }
   }
+  lifetime.subscribe(shell.signOutController.signOutStream, () => want('none'));
   const taps = (state: string) => eventStream(button, 'click').pipe(filter((tap) => tap.state === state));
   lifetime.subscribe(taps('collapsed'), () => choose(lastAction));
 

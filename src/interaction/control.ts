@@ -1,3 +1,4 @@
+import type { Observable } from 'rxjs';
 import type { Data } from '../data';
 import type { Platform } from '../device/platform';
 import type { ActiveModelHandleLike, Translator } from '../kernel/contracts';
@@ -19,6 +20,7 @@ export interface Shell {
   readonly i18nCoreTranslator: Translator;
   readonly i18nControlsTranslator: Translator;
   readonly i18nAppControlsTranslator: Translator;
+  readonly signOutController: { readonly signOutStream: Observable<unknown> };
   readonly userInfoModelHandle: Pick<
     ActiveModelHandleLike<{ getUsername(): string | undefined }>,
     'getModel' | 'hasModel'

@@ -46,7 +46,7 @@ export interface ConfigurationControllerInputs {
   readonly splashScreenController: Pick<SplashScreen, 'hide'>;
   readonly isLoginSkipped: boolean;
   readonly isServerConfigurationSkipped: boolean;
-  readonly signOutController: SignOutController;
+  readonly signOutController: Pick<SignOutController, 'signOut'>;
   readonly errorCodeTranslator: ConfigurationServiceClientErrorCodeTranslator;
 }
 

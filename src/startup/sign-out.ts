@@ -1,3 +1,4 @@
+import { type Observable, Subject } from 'rxjs';
 import type { Translator } from '../kernel/contracts';
 import type { ActiveModelHandle } from '../kernel/handles';
 import type { Lifetime } from '../kernel/lifetime';
@@ -22,6 +23,8 @@ export interface SignOutInputs {
 
 export interface SignOutController {
   signOut(): Promise<void>;
+  /** The map lives on behind the sign-in screen; this tells it that its user has left. */
+  readonly signOutStream: Observable<void>;
 }
 
 const logger = getLogger('signOutController');
@@ -45,8 +48,11 @@ export function createSignOutController({
     signIns++;
     dialogController.hideAlertById(alertId);
   });
+  const signOutStream = new Subject<void>();
   return {
+    signOutStream,
     signOut: async () => {
+      signOutStream.next();
       const user = await userInfoModelHandle.getModel();
       const signInsBefore = signIns;
       // A demo keeps no address, and its user stays.

@@ -58,6 +58,15 @@ describe('alerts', () => {
     expect(alertIds()).toEqual([]);
   });
 
+  it('stay when they are shown again before they have gone', () => {
+    vi.useFakeTimers();
+    dialogs.showAlert('one', null, 'a', null, null, null, 1000);
+    dialogs.hideAlertById('a');
+    dialogs.showAlert('one', null, 'a', null, null, null, 1000);
+    vi.advanceTimersByTime(5000);
+    expect(alertIds()).toEqual(['a']);
+  });
+
   it('take their timers with them, so that the next alert of the id stays', () => {
     vi.useFakeTimers();
     dialogs.showAlert('one', null, 'a', null, null, 300, 1000);

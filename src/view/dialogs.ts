@@ -48,6 +48,8 @@ const closePollInterval = 100;
  */
 export class DialogController {
   private readonly displayedAlerts = new Map<string, Lifetime>();
+  /** The waits of alerts that shall go once they have been read. */
+  private readonly leavings = new Map<string, Lifetime>();
   private minVisibilityTime: number | null | undefined;
   /** One flag for all alerts: the first minimum that has passed lets every waiting one go. */
   private canClose = true;
@@ -64,7 +66,7 @@ export class DialogController {
     checkIfIsDomElement('dialogContainer', dialogContainer);
   }
 
-  /** Shows an alert, unless one with the same id is on the screen. Times are in milliseconds. */
+  /** Shows an alert, or keeps the one with the same id on the screen. Times are in milliseconds. */
   readonly showAlert = (
     message: string,
     title?: string | null,
@@ -76,6 +78,7 @@ export class DialogController {
   ): void => {
     const alertId = id ?? IdGen();
     this.minVisibilityTime = minVisibilityTime;
+    this.leavings.get(alertId)?.end();
     if (this.displayedAlerts.has(alertId)) return;
 
     const alert = this.lifetime.child();
@@ -110,10 +113,14 @@ export class DialogController {
       alert.end();
       return;
     }
-    alert.interval(() => {
+    if (this.leavings.has(id)) return;
+    const leaving = alert.child();
+    this.leavings.set(id, leaving);
+    leaving.add(() => this.leavings.delete(id));
+    leaving.interval(() => {
       if (this.canClose) alert.end();
     }, closePollInterval);
-    alert.timeout(() => alert.end(), 2 * (this.minVisibilityTime ?? 0));
+    leaving.timeout(() => alert.end(), 2 * (this.minVisibilityTime ?? 0));
   };
 
   readonly hideAllAlerts = (): void => {
