@@ -151,7 +151,11 @@ test.concurrent('the map follows the device until the user stops it or leaves', 
   await user.press('World map');
   await user.expectMap('World map');
   expect([await lookOf(page), await watches(page)]).toEqual(['Locate', 0]);
+});
 
+test.concurrent('signing out ends the watch', async ({ openMap, expect }) => {
+  const user = await openMap('World map', { geolocation: warsaw, prepare: countWatches });
+  const { page } = user;
   await choose(user, 'Track');
   await expect.poll(() => watches(page)).toBe(1);
   await user.pressInSideBar('Sign out');
