@@ -7,7 +7,7 @@ export type Structure = Position | readonly Structure[];
 /** The innermost list of positions: a line, a ring, the points of a multi-point. */
 export type Line = readonly Position[];
 
-const isPosition = (part: Structure | undefined): part is Position => typeof part?.[0] === 'number';
+export const isPosition = (part: Structure | undefined): part is Position => typeof part?.[0] === 'number';
 
 /** The same structure with every line converted, in order. A single position counts as a line of one. */
 export function mapLines<S extends Structure>(structure: S, convert: (line: Line) => Line): S {

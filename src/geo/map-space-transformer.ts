@@ -41,7 +41,7 @@ function createConverter(source: MapSpaceCRS, target: MapSpaceCRS): Converter {
   const toEastNorth = AxisOrderMapperCreator(source.getAxes(), 'enu');
   const toTarget = AxisOrderMapperCreator('enu', target.getAxes());
   if (source.getProj4Config() === target.getProj4Config()) {
-    return (position) => toTarget(toEastNorth(position));
+    return AxisOrderMapperCreator(source.getAxes(), target.getAxes());
   }
   const projection = proj4(projectionOf(source), projectionOf(target));
   return (position) => {

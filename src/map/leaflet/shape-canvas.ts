@@ -1,11 +1,66 @@
 import L from 'leaflet';
 
-const { _redraw: redraw } = L.Canvas.prototype as unknown as { _redraw(): void };
+/** The steps of the widget's canvas that are changed here. */
+interface CanvasSteps {
+  _redraw(): void;
+  _extendRedrawBounds(shape: L.Path): void;
+}
+
+const { _redraw: redraw, _extendRedrawBounds: extendRedrawBounds } = L.Canvas
+  .prototype as unknown as CanvasSteps;
+
+type PathOptions = L.PathOptions & { readonly _dashArray?: number[] | null };
+
+const isSamePen = (a: PathOptions, b: PathOptions): boolean =>
+  a.color === b.color &&
+  a.weight === b.weight &&
+  a.dashArray === b.dashArray &&
+  a.lineCap === b.lineCap &&
+  a.lineJoin === b.lineJoin;
+
+/** From so many changed shapes on, finding the part of the canvas that they cover costs more than it saves. */
+const manyChanges = 200;
 
 /** The one canvas of all shapes of a map. A second one would swallow the taps for the first. */
-export class ShapeCanvas extends L.Canvas {
+export class ShapeCanvas extends L.Canvas implements CanvasSteps {
+  /** Null for the whole canvas. */
+  declare _redrawBounds: L.Bounds | null;
+  private changes = 0;
+  /** Whose stroke the context is set up for. */
+  private pen: PathOptions | undefined;
+
   /** The widget loses track of a frame that it has asked for, and would draw it after the map has gone. */
-  protected _redraw(): void {
+  _redraw(): void {
+    this.changes = 0;
+    this.pen = undefined;
     if (this._map) redraw.call(this);
+  }
+
+  _extendRedrawBounds(shape: L.Path): void {
+    if (++this.changes < manyChanges) extendRedrawBounds.call(this, shape);
+    else this._redrawBounds = null;
+  }
+
+  /** As the widget paints, but the stroke is set up only when it differs from the last: mostly it does not. */
+  _fillStroke(context: CanvasRenderingContext2D, shape: L.Path): void {
+    const options = shape.options as PathOptions;
+    if (options.fill) {
+      context.globalAlpha = options.fillOpacity!;
+      context.fillStyle = options.fillColor || options.color!;
+      context.fill(options.fillRule as CanvasFillRule);
+    }
+    if (!options.stroke || options.weight === 0) return;
+    if (this.pen === undefined || !isSamePen(this.pen, options)) {
+      context.setLineDash(options._dashArray ?? []);
+      Object.assign(context, {
+        lineWidth: options.weight,
+        strokeStyle: options.color,
+        lineCap: options.lineCap,
+        lineJoin: options.lineJoin,
+      });
+      this.pen = options;
+    }
+    context.globalAlpha = options.opacity!;
+    context.stroke();
   }
 }

@@ -70,11 +70,11 @@ async function createAttributeBasedComposer(model: VectorStyleModel): Promise<St
       compose: await failingLater(createComposer(await entry.getStyle(), ruleStyleKinds)),
     })),
   );
-  return (feature) =>
-    rules.reduce(
-      (style, rule) => (rule.isSatisfiedBy(feature) ? over(style)(rule.compose(feature)) : style),
-      noStyle,
-    );
+  return (feature) => {
+    let style = noStyle;
+    for (const rule of rules) if (rule.isSatisfiedBy(feature)) style = over(style)(rule.compose(feature));
+    return style;
+  };
 }
 
 const prototypeKeys = ['__proto__', 'constructor', 'prototype'];

@@ -59,7 +59,9 @@ const numeric =
     const [first, second, third] = operands.map(asNumber);
     let hasWarned = false;
     return (feature) => {
-      const [a, b, c] = [first!(feature), second!(feature), third?.(feature) ?? 0];
+      const a = first!(feature);
+      const b = second!(feature);
+      const c = third?.(feature) ?? 0;
       if (Number.isFinite(a) && Number.isFinite(b) && Number.isFinite(c)) return compare(a, b, c);
       // Once for a rule: a layer may hold thousands of features that lack the value.
       if (!hasWarned) logger.warn(`TypeError: Operator \`${name}\` requires numeric operands`);

@@ -12,7 +12,7 @@ import { errorText } from '../../../kernel/errors';
 import type { Lifetime } from '../../../kernel/lifetime';
 import { PromiseLocker } from '../../../kernel/locks';
 import { getLogger, logFailure } from '../../../kernel/logging';
-import { isPromise, nextTask } from '../../../kernel/promises';
+import { nextTask, type Pending } from '../../../kernel/promises';
 import type { WritableFeatureLayer } from '../../features/appending-strategies';
 import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer-registry';
 import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';
@@ -228,46 +228,60 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     this.commit(await this.prepare(features), goneIds);
   }
 
-  /** Makes shapes off the map, and gives the page its turn in between. Runs for every feature: it waits only where it must. */
+  /** Makes shapes off the map, and gives the page its turn in between. It waits only for features that need it. */
   private async prepare(features: readonly Feature[]): Promise<Member[]> {
-    const { layerManager, styleHelper, featurePreprocessors } = this.context;
     const members: Member[] = [];
     let turnStart = performance.now();
-    for (const [index, feature] of features.entries()) {
-      if (index % 64 === 63 && performance.now() - turnStart > longestTurn) {
+    for (let at = 0; at < features.length; at++) {
+      if (at % 64 === 63 && performance.now() - turnStart > longestTurn) {
         await nextTask();
         turnStart = performance.now();
       }
-      const id = feature.getId();
-      if (!id) {
-        this.leaveOut(feature, 'InvalidArgument: feature id must be provided');
-        continue;
-      }
+      const feature = features[at]!;
       try {
-        const style = this.styles[layerManager.getFeatureState(this.moniker, id)](feature);
-        const translated = styleHelper.translate(style);
-        const look = isPromise(translated) ? await translated : translated;
-        const held = this.members.get(id);
-        if (held?.feature === feature && held.look === look) continue;
-        const shapes = createShapes(feature, look, this.converterFor(feature.getCRS()));
-        for (const preprocess of held !== undefined && isDrawn(held) ? [] : featurePreprocessors) {
-          const work = preprocess(shapes[0]!, feature);
-          if (isPromise(work)) await work;
-        }
-        members.push({ feature, look, shapes, label: createLabel(feature, look.label, shapes[0]!) });
+        const made = this.createMember(feature);
+        const member = made instanceof Promise ? await made : made;
+        if (member !== undefined) members.push(member);
       } catch (error) {
-        members.push(this.leaveOut(feature, error));
+        const member = this.leaveOut(feature, error);
+        if (feature.getId()) members.push(member);
       }
     }
     return members;
   }
 
+  private createMember(feature: Feature): Pending<Member | undefined> {
+    const id = feature.getId();
+    checkThat(id !== null, 'feature id must be provided');
+    checkThat(id !== '', 'feature id must not be empty');
+    const { layerManager, styleHelper } = this.context;
+    const look = styleHelper.translate(this.styles[layerManager.getFeatureState(this.moniker, id)](feature));
+    return look instanceof Promise
+      ? look.then((known) => this.createShaped(feature, known))
+      : this.createShaped(feature, look);
+  }
+
+  /** Nothing when the layer shows the feature so already. */
+  private createShaped(feature: Feature, look: Look): Pending<Member | undefined> {
+    const held = this.members.get(feature.getId()!);
+    if (held?.feature === feature && held.look === look) return undefined;
+    const shapes = createShapes(feature, look, this.converterFor(feature.getCRS()));
+    const member = { feature, shapes, look, label: createLabel(feature, look.label, shapes[0]!) };
+    return held !== undefined && isDrawn(held) ? member : this.preprocess(member, 0);
+  }
+
+  private preprocess(member: Member, step: number): Pending<Member> {
+    const preprocessor = this.context.featurePreprocessors[step];
+    if (preprocessor === undefined) return member;
+    const work = preprocessor(member.shapes[0]!, member.feature);
+    return work instanceof Promise
+      ? work.then(() => this.preprocess(member, step + 1))
+      : this.preprocess(member, step + 1);
+  }
+
   /** In one step, so that no frame shows half of a change. */
   private commit(members: readonly Member[], goneIds: readonly string[]): void {
-    for (const id of goneIds) {
-      this.hide(this.members.get(id));
-      this.members.delete(id);
-    }
+    for (const id of goneIds) this.drop(id);
     let hasGrown = false;
     for (const member of members) {
       const id = member.feature.getId()!;
@@ -278,10 +292,10 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
         this.members.set(id, { ...member, shapes: former.shapes, label });
         continue;
       }
-      this.hide(former);
-      this.members.delete(id);
+      if (former !== undefined) this.drop(id);
       this.members.set(id, member);
-      for (const shape of member.shapes) this.followDragging({ layer: this, featureId: id, shape });
+      if (member.look?.icon)
+        for (const shape of member.shapes) this.followDragging({ layer: this, featureId: id, shape });
       this.show(id, member);
       hasGrown = true;
     }
@@ -306,6 +320,11 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
       this.hide(member);
       this.members.set(id, this.leaveOut(member.feature, error));
     }
+  }
+
+  private drop(id: string): void {
+    this.hide(this.members.get(id));
+    this.members.delete(id);
   }
 
   private hide(member: Member | undefined): void {

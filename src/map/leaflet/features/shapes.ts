@@ -2,7 +2,7 @@ import type { LineString } from 'geojson';
 import L from 'leaflet';
 import { type Feature, type Geometry, GeometryCollection, type Position } from '../../../geo';
 import type { CoordsGeometry } from '../../../geo/builders';
-import type { Structure } from '../../../geo/coordinates';
+import { isPosition, type Line, type Structure } from '../../../geo/coordinates';
 import { checkThat } from '../../../kernel/checks';
 import type { IconLook, Look } from './looks';
 
@@ -65,11 +65,16 @@ const isDraggable = (feature: Feature): boolean => feature.getProperties().dragg
 /** To degrees with the latitude first. */
 export type PlaceConverter = (position: Position) => Position;
 
-function toLatLngs(coordinates: Structure, convert: PlaceConverter): unknown {
-  if (typeof coordinates[0] !== 'number')
-    return (coordinates as readonly Structure[]).map((part) => toLatLngs(part, convert));
-  const place = convert(coordinates as Position);
+function toLatLng(position: Position, convert: PlaceConverter): L.LatLng {
+  const place = convert(position);
   return new L.LatLng(place[0], place[1]);
+}
+
+function toLatLngs(coordinates: Structure, convert: PlaceConverter): unknown {
+  if (isPosition(coordinates)) return toLatLng(coordinates, convert);
+  return isPosition(coordinates[0])
+    ? (coordinates as Line).map((position) => toLatLng(position, convert))
+    : coordinates.map((part) => toLatLngs(part, convert));
 }
 
 function createShape(
