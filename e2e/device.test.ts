@@ -1,5 +1,6 @@
 import type { DirectoryEntry, FileEntry } from '../src/device/bridge';
 import { test } from './fixtures';
+import { until } from './until';
 
 test('the page asks for storage that lasts', async ({ user, expect }) => {
   await user.page.addInitScript(() => {
@@ -12,7 +13,7 @@ test('the page asks for storage that lasts', async ({ user, expect }) => {
 test('files can be loaded by their addresses, whatever their names hold', async ({ user, expect }) => {
   const names = ['plot #4.txt', 'plot', 'why?.txt', '100% żyto.txt', 'a%20b.txt', 'a b.txt'];
   await user.openStartScreen();
-  await user.page.waitForFunction(() => navigator.serviceWorker.controller !== null);
+  await until(user.page, () => navigator.serviceWorker.controller !== null);
   const contents = await user.page.evaluate(async (names) => {
     const { root } = await new Promise<{ root: DirectoryEntry }>((resolve, reject) =>
       deviceBridge!.fileSystemPlugin.requestFileSystem(1, 0, resolve, reject),

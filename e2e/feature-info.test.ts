@@ -1,6 +1,7 @@
 import type { Route } from 'playwright';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { test } from './fixtures';
+import { until } from './until';
 import type { User } from './user';
 
 // These run one after the other: one thread draws for all demos, and a tap waits only 5 seconds for a late service.
@@ -40,7 +41,7 @@ function withPanel(user: User) {
     /** Once the layers are on the map: a tap before that finds nothing. */
     async tapTown() {
       await page.locator('.leaflet-tile-loaded[src*=population]').first().waitFor();
-      await page.waitForFunction(isMiddleDrawn);
+      await until(page, isMiddleDrawn);
       await page.touchscreen.tap(...middle);
       await panel.waitFor();
     },

@@ -2,6 +2,7 @@ import type { Page } from 'playwright';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { sampleConfiguration } from '../src/model/sample';
 import { serveBareMap } from './bare-map';
+import { until } from './until';
 
 const { demo, browser } = await serveBareMap();
 let page: Page;
@@ -37,7 +38,7 @@ async function openMap(cameraPosition = 'europe', changes: Record<string, Entry>
 
 /** All pictures that the map has asked for are there. */
 const loaded = () =>
-  page.waitForFunction(() => {
+  until(page, () => {
     const pictures = [...document.querySelectorAll<HTMLImageElement>('#map img')];
     return pictures.length > 0 && pictures.every(({ complete }) => complete);
   });

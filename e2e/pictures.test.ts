@@ -9,6 +9,7 @@ import { projectedCrsAssets } from '../src/geo/crs-fixture';
 import type { ScreenPoint } from '../src/map';
 import { getHeight } from '../src/map/zoom-levels';
 import { serveBareMap } from './bare-map';
+import { until } from './until';
 
 /** Where pictures lie, and what becomes of those that fail. */
 
@@ -93,9 +94,7 @@ const expectLegend = (...states: unknown[]) => expect.poll(readLegend, patiently
 
 async function look(): Promise<Uint8ClampedArray> {
   // Tiles fade in.
-  await page.waitForFunction(() =>
-    [...document.images].every(({ style }) => ['', '1'].includes(style.opacity)),
-  );
+  await until(page, () => [...document.images].every(({ style }) => ['', '1'].includes(style.opacity)));
   const context = createCanvas(size.x, size.y).getContext('2d');
   context.drawImage(await loadImage(await page.screenshot()), 0, 0);
   return context.getImageData(0, 0, size.x, size.y).data;

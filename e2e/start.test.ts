@@ -3,6 +3,7 @@ import type { Route } from 'playwright';
 import { describe } from 'vitest';
 import { inspectorAccount } from '../demo/configuration-service';
 import { pageFolder, test } from './fixtures';
+import { until } from './until';
 import { type DocumentChange, serviceUrl, type User } from './user';
 
 const it = test.concurrent;
@@ -107,7 +108,7 @@ it("after 30 seconds the map is the user's, though a script never answers", asyn
   );
   await startToList(user);
   await user.press(world);
-  await page.waitForFunction(() => 'fail' in globalThis);
+  await until(page, () => 'fail' in globalThis);
   await page.getByRole('status', { name: 'Loading' }).waitFor();
   await page.clock.fastForward(30_000);
   await user.expectMap(world);

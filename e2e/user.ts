@@ -4,6 +4,7 @@ import { expect, vi } from 'vitest';
 import { demoAccount } from '../demo/configuration-service';
 import type { Demo } from '../demo/server';
 import type { ConfigurationDocument } from '../src/model/schema';
+import { until } from './until';
 
 export type DocumentChange = (document: ConfigurationDocument, demo: Demo) => unknown;
 
@@ -50,7 +51,7 @@ export class User {
     this.page.getByRole('alert').getByText(text, { exact: true }).waitFor();
 
   async expectMap(name: string): Promise<void> {
-    await this.page.waitForFunction(() => document.querySelector('.mapSection > .active') === null);
+    await until(this.page, () => document.querySelector('.mapSection > .active') === null);
     const headlines = await this.page.locator('.sideBarButtonHeadline').allTextContents();
     expect(headlines).toContain(`Current: ${name}`);
   }
