@@ -30,7 +30,7 @@ export class FeatureSourceDescriptionProvider {
 
   /**
    * Stands in where legend and document name none, or several: a search finds features in the sources of scripts too,
-   * and all datasets of one search service share a moniker.
+   * all datasets of one search service share a moniker, and a legend may list one layer of a map service twice.
    */
   readonly introduce = (moniker: string, description: FeatureSourceModel): void =>
     void this.introduced.set(moniker, description);

@@ -130,8 +130,13 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   readonly getBoundingBox = (): Promise<EastNorthBox> =>
     this.whenShown(() => this.inputs.widget.getPlaneBounds());
 
-  readonly getBoundingBoxInDisplayCrs = async (): Promise<Box> =>
-    this.convertView(await this.getDisplayCrs());
+  readonly getBoundingBoxInDisplayCrs = async (): Promise<Box> => {
+    const [[west, south, east, north], crs] = await Promise.all([
+      this.getBoundingBox(),
+      this.getDisplayCrs(),
+    ]);
+    return crs.getAxes().startsWith('n') ? [south, west, north, east] : [west, south, east, north];
+  };
 
   readonly getBoundingBoxGeometry = async (): Promise<BoundingBox> =>
     new BoundingBox(await this.getEastNorthCrs(), await this.convertView(await this.getEastNorthCrs()));

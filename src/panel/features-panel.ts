@@ -92,8 +92,11 @@ export class FeaturesPanel extends WebgisBindingPlugin {
     return this.display();
   };
 
-  readonly addFeatures = (featureProjections: readonly FeatureProjection[]): Promise<void> =>
-    this.setPages([...this.featureProjections, ...featureProjections]);
+  readonly addFeature = (featureProjection: FeatureProjection): Promise<void> =>
+    this.setPages([...this.featureProjections, featureProjection]);
+
+  readonly removeFeature = (featureProjection: FeatureProjection): Promise<void> =>
+    this.removeFeatures([featureProjection]);
 
   readonly removeFeatures = (featureProjections: readonly FeatureProjection[]): Promise<void> => {
     const removed = new Set(featureProjections.map((page) => page.getFeatureReference().getId()));

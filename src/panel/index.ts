@@ -56,7 +56,9 @@ export async function createFeaturePanel(inputs: ControlInputs) {
     featureAttributesController,
     lifetime,
   });
-  lifetime.on(featureAttributesHandle, 'entries-added', (_event, pages) => featuresPanel.addFeatures(pages));
+  lifetime.on(featureAttributesHandle, 'entries-added', (_event, pages) =>
+    Promise.all(pages.map(featuresPanel.addFeature)),
+  );
   lifetime.on(featureAttributesHandle, 'entries-removed', (_event, pages) =>
     featuresPanel.removeFeatures(pages),
   );

@@ -1,6 +1,7 @@
+import type { FeatureSourceDescriptionProvider } from '../../data/feature-source-descriptions';
 import type { Feature } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
-import { getLogger } from '../../kernel/logging';
+import { getLogger, logFailure } from '../../kernel/logging';
 import type { DatasetModelBase } from '../../model/composed-sources';
 import type { FeatureTypeMetadataModel } from '../../model/feature-type-metadata';
 import type { FeatureTypeMetadataProvider } from '../../services';
@@ -22,8 +23,21 @@ export interface FeatureWithTypeMetadata {
 }
 
 export interface FeatureShower {
-  showPanel(featureWithTypeMetadata: readonly FeatureWithTypeMetadata[]): Promise<void>;
-  hidePanel(): Promise<void>;
+  readonly showPanel: (featureWithTypeMetadata: readonly FeatureWithTypeMetadata[]) => Promise<void>;
+  readonly hidePanel: () => Promise<void>;
+}
+
+/** What the legend calls the layer of a dataset. It never fails. */
+export type LayerNamer = (dataset: DatasetModelBase) => Promise<string | undefined>;
+
+export interface CompletionInputs {
+  readonly featureTypeMetadataProvider: Pick<
+    FeatureTypeMetadataProvider,
+    'getFeatureTypeMetadataForDataset' | 'getFeatureTypeMetadataForFeature'
+  >;
+  readonly featureSourceDescriptionProvider: Pick<FeatureSourceDescriptionProvider, 'introduce'>;
+  readonly featureAttributesController: FeatureShower;
+  readonly nameLayer: LayerNamer;
 }
 
 const logger = getLogger('FeatureInfoCompletedEventListener');
@@ -32,37 +46,35 @@ const logger = getLogger('FeatureInfoCompletedEventListener');
 export class FeatureInfoCompletedEventListener {
   private latestCall = 0;
 
-  constructor(
-    private readonly metadataProvider: Pick<
-      FeatureTypeMetadataProvider,
-      'getFeatureTypeMetadataForDataset' | 'getFeatureTypeMetadataForFeature'
-    >,
-    private readonly featureAttributesController: FeatureShower,
-    private readonly nameLayer: (dataset: DatasetModelBase) => Promise<string | undefined>,
-  ) {}
+  constructor(private readonly inputs: CompletionInputs) {}
 
-  /** Of calls that overlap, the last one counts. */
-  readonly perform = async (entries: readonly FoundFeatures[]): Promise<void> => {
+  /** Answers the entries that are left out, since their metadata cannot be read. Of calls that overlap, the last one counts. */
+  readonly perform = async (entries: readonly FoundFeatures[]): Promise<FoundFeatures[]> => {
     checkEntries(entries);
     const call = ++this.latestCall;
-    const described = entries.map((entry) =>
-      this.describe(entry).catch((error) => {
-        logger.error(`The metadata of "${entry.moniker}" cannot be read`, error);
-        return [];
-      }),
+    const described = await Promise.all(
+      entries.map((entry) =>
+        this.describe(entry).catch(logFailure(logger, `Reading the metadata of "${entry.moniker}"`)),
+      ),
     );
-    const records = (await Promise.all(described)).flat();
-    if (call !== this.latestCall) return;
-    if (records.length === 0) await this.featureAttributesController.hidePanel();
-    else await this.featureAttributesController.showPanel(records);
+    if (call === this.latestCall) {
+      const { hidePanel, showPanel } = this.inputs.featureAttributesController;
+      const records = described.flatMap((own) => own ?? []);
+      await (records.length === 0 ? hidePanel() : showPanel(records));
+    }
+    return entries.filter((_entry, index) => described[index] === undefined);
   };
 
   /** Where the source names no attributes, each feature is shown with the properties that it has. */
   private async describe({ dataset, features, moniker }: FoundFeatures): Promise<FeatureWithTypeMetadata[]> {
     if (features.length === 0) return [];
-    const ofDataset = await this.metadataProvider.getFeatureTypeMetadataForDataset(dataset);
+    const { featureTypeMetadataProvider, featureSourceDescriptionProvider, nameLayer } = this.inputs;
+    const ofDataset = await featureTypeMetadataProvider.getFeatureTypeMetadataForDataset(dataset);
     const hasAttributes = Object.keys(await ofDataset.getAttributesMetadata()).length > 0;
-    const layerName = this.nameLayer(dataset).catch(() => undefined);
+    // The panel knows a source by its moniker alone, for which the document may have no description, or several.
+    const [source] = await dataset.getSources();
+    if (source !== undefined) featureSourceDescriptionProvider.introduce(moniker, source);
+    const layerName = nameLayer(dataset);
     return Promise.all(
       features.map(async (feature) => ({
         feature,
@@ -70,7 +82,7 @@ export class FeatureInfoCompletedEventListener {
         layerName,
         featureTypeMetadata: hasAttributes
           ? ofDataset
-          : await this.metadataProvider.getFeatureTypeMetadataForFeature(feature),
+          : await featureTypeMetadataProvider.getFeatureTypeMetadataForFeature(feature),
       })),
     );
   }

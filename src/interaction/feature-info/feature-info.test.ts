@@ -6,12 +6,14 @@ import { createDataContext, featureOf, idsOf, pointAt } from '../../data/fixture
 import { EmptyGeometry, Feature } from '../../geo';
 import { mapCrs } from '../../geo/crs-fixture';
 import type { PlainObject } from '../../kernel/checks';
+import { I18n } from '../../kernel/i18n';
 import { Lifetime } from '../../kernel/lifetime';
 import { nextTask } from '../../kernel/promises';
 import { FeatureMetadata } from '../../map';
 import { DatasetModel } from '../../model/composed-sources';
 import { monikerOf } from '../../model/source-kit';
 import type { DescriptionAsset, QueryOptions } from '../../services';
+import { createDialogController } from '../../view/dialogs';
 import type { ControlInputs } from '../control';
 import { EventBasedFeatureReferenceFactory } from '../event-feature-reference';
 import { connectModes, createModes } from '../modes/map-modes';
@@ -58,11 +60,18 @@ async function createTaps(
     {},
     { extendedRecordsetFactoryPatterns: [{ pattern: ['type'], creator }] },
   );
-  await context.show();
+  const entries = layers.map(([source], index) => ({
+    id: `entry${index}`,
+    name: source.id ?? 'Layer',
+    dataset: { id: `set${index}`, sources: [source] },
+  }));
+  const legend = context.workspace.activeLegendHandleMain;
+  await legend.loadModel(await context.models.modelManager.getModel('legend', { id: 'legend', entries }));
   const helperData = await Promise.all(
-    layers.map(async ([record, known]) => {
-      const source = await context.describe(record);
-      return { source, clusterDataset: new DatasetModel('', [source]), currentDisplayCrs: crs, ...known };
+    (await legend.getFlattenedLegendEntries()).map(async (entry, index) => {
+      const clusterDataset = await entry.getDataset();
+      const [source] = await clusterDataset.getSources();
+      return { source: source!, clusterDataset, currentDisplayCrs: crs, ...layers[index]![1] };
     }),
   );
   const map = { getMapAdapter: async () => ({ getFeatureInfoHelperDataAtPoint: async () => helperData }) };
@@ -79,7 +88,12 @@ async function createTaps(
       },
     },
   };
-  const featureInfo = createFeatureInfo({ ...context, map, modes } as unknown as ControlInputs, panel);
+  const alerts = document.createElement('div');
+  const shell = {
+    dialogController: createDialogController(alerts, new Lifetime()),
+    i18nControlsTranslator: new I18n({}),
+  };
+  const featureInfo = createFeatureInfo({ ...context, shell, map, modes } as unknown as ControlInputs, panel);
   connectModes({ modes, controls: [featureInfo], backButtonEventStream: NEVER, lifetime: context.lifetime });
   const heard: FeatureInfoResultsCollection[] = [];
   featureInfo.featureInfoEventDispatcher.addEventListener(
@@ -94,6 +108,9 @@ async function createTaps(
     queries,
     heard,
     helperData,
+    lifetime: context.lifetime,
+    /** The list of layers in the alert. */
+    namedInAlert: () => alerts.textContent.split('these layers: ')[1]?.trim(),
     tap: () => featureInfo.tap({ feature: new Feature(pointAt(0)), position: pointAt(0) }),
     /** The ids in the panel, and the sub-mode. */
     state: async () => [
@@ -192,7 +209,7 @@ describe('the answers to a tap', () => {
       [wfsType('undescribed'), { ...aroundTap, clusterDataset: new DatasetModel('', []) }],
       [wfsType('plain'), aroundTap],
     ];
-    const { tap, heard, state, panel } = await createTaps(layers, ({ source }) =>
+    const { tap, heard, state, panel, namedInAlert } = await createTaps(layers, ({ source }) =>
       source!.id === 'refused' ? throwError(() => 'refused') : of(featureOf(source!.id!, { own: 1 })),
     );
     await tap();
@@ -204,6 +221,7 @@ describe('the answers to a tap', () => {
       true,
     ]);
     expect(await state()).toEqual(['named,plain', 'featureInfoSelected']);
+    expect(namedInAlert()).toBe('unprepared, refused, Unnamed layer');
     const attributes = panel.shown.map(({ featureTypeMetadata }) =>
       featureTypeMetadata.getAttributesMetadata(),
     );
@@ -258,6 +276,54 @@ describe('the answers to a tap', () => {
     expect(await state()).toEqual(['1', 'featureInfoSelected']);
     await modes.mapModeController.setMode('sideBar');
     expect((await state())[1]).toBe('none');
+  });
+});
+
+describe('layers that fail', () => {
+  const refusal = throwError(() => 'refused');
+
+  it('are named whenever nothing was found, and beside a finding only once', async () => {
+    const [some, none] = [oneFeature(), from<Feature[]>([])];
+    let answers: Record<string, Observable<Feature>> = {};
+    const { tap, namedInAlert } = await createTaps(
+      ['local', 'remote'].map((name) => [wfsType(name), aroundTap]),
+      ({ source }) => answers[source!.id!]!,
+    );
+    const steps = [
+      [none, none, undefined],
+      [some, refusal, 'remote'],
+      [some, refusal, undefined],
+      [none, refusal, 'remote'],
+      [none, refusal, 'remote'],
+      [refusal, refusal, 'local, remote'],
+      [some, some, undefined],
+      [some, refusal, 'remote'],
+    ] as const;
+    const named = [];
+    for (const [local, remote] of steps) {
+      answers = { local, remote };
+      await tap();
+      named.push(namedInAlert());
+    }
+    expect(named).toEqual(steps.map((step) => step[2]));
+  });
+
+  it('are named as text, a few at most, and only while their map is in front', async () => {
+    const { tap, namedInAlert, modes, lifetime } = await createTaps(
+      ['<b>', ...'bcdef'].map((name) => [wfsType(name), aroundTap]),
+      () => refusal,
+    );
+    await tap();
+    expect(namedInAlert()).toBe('<b>, b, c, d (+2)');
+    await modes.mapModeController.setMode('sideBar');
+    expect(namedInAlert()).toBeUndefined();
+
+    await modes.mapModeController.setMode('featureInfo');
+    await nextTask();
+    await tap();
+    expect(namedInAlert()).toBeDefined();
+    lifetime.end();
+    expect(namedInAlert()).toBeUndefined();
   });
 });
 

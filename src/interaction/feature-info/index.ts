@@ -6,7 +6,8 @@ import type { DatasetModelBase } from '../../model/composed-sources';
 import type { Workspace } from '../../workspace';
 import type { Control, ControlInputs } from '../control';
 import { ModeFilter } from '../modes/mode-streams';
-import { FeatureInfoCompletedEventListener, type FeatureShower } from './completion';
+import { FeatureInfoCompletedEventListener, type FeatureShower, type LayerNamer } from './completion';
+import { FailureAlert } from './failure-alert';
 import { FeatureInfoRecordsetsProvider, type FeatureInfoResultsCollection, readSources } from './request';
 
 export type { FeatureInfoCompletedEventListener, FoundFeatures } from './completion';
@@ -23,17 +24,20 @@ const logger = getLogger('FeatureInfo');
 
 /** Lets a tap ask all displayed layers what stands there, and shows their answers in the panel. */
 export function createFeatureInfo(
-  { services, workspace, data, map, modes, lifetime }: ControlInputs,
+  { shell, services, workspace, data, map, modes, lifetime }: ControlInputs,
   panel: FeatureInfoPanel,
 ) {
   const { featureInfoModeController } = modes;
   const featureInfoModeFilter = ModeFilter(modes.activeMapSubmodeHandle, 'featureInfo', lifetime);
   const featureInfoRecordsetsProvider = new FeatureInfoRecordsetsProvider(map, data);
-  const featureInfoCompletedEventListener = new FeatureInfoCompletedEventListener(
-    services.featureTypeMetadataProvider,
-    panel.featureAttributesController,
-    (dataset) => nameInLegend(dataset, workspace),
-  );
+  const nameLayer: LayerNamer = (dataset) => nameInLegend(dataset, workspace).catch(() => undefined);
+  const featureInfoCompletedEventListener = new FeatureInfoCompletedEventListener({
+    featureTypeMetadataProvider: services.featureTypeMetadataProvider,
+    featureSourceDescriptionProvider: data.featureSourceDescriptionProvider,
+    featureAttributesController: panel.featureAttributesController,
+    nameLayer,
+  });
+  const failureAlert = new FailureAlert({ shell, nameLayer, lifetime });
   const featureInfoEventDispatcher = new EventDispatcher<{
     featureInfoCompleted: FeatureInfoResultsCollection;
   }>();
@@ -46,6 +50,7 @@ export function createFeatureInfo(
     checkThat(isObject(position), 'position must be an object');
     const tap: typeof latestTap = {};
     latestTap = tap;
+    failureAlert.hide();
     const sources = await featureInfoRecordsetsProvider.getFeatureInfoRecordsets(feature, position, metadata);
     tap.results = await readSources(sources, lifetime);
     await featureInfoEventDispatcher.fireEvent('featureInfoCompleted', tap.results);
@@ -53,14 +58,18 @@ export function createFeatureInfo(
 
   async function show(results: FeatureInfoResultsCollection): Promise<void> {
     if (results !== latestTap.results) return;
-    try {
-      await featureInfoCompletedEventListener.perform(results);
-    } finally {
-      // The sub-mode follows the panel, so that the back button leaves the app when there is nothing to close.
-      await featureInfoModeController.setMode(
-        panel.getLayout() === 'hidden' ? 'none' : 'featureInfoSelected',
-      );
-    }
+    const leftOut = await featureInfoCompletedEventListener.perform(results).catch((error) => {
+      logger.error('The found features cannot be shown', error);
+      return results.filter(({ features }) => features.length > 0);
+    });
+    const isShown = panel.getLayout() !== 'hidden';
+    // The sub-mode follows the panel, so that the back button leaves the app when there is nothing to close.
+    await featureInfoModeController.setMode(isShown ? 'featureInfoSelected' : 'none');
+    if (results !== latestTap.results) return;
+    await failureAlert.tell(
+      results.filter((result) => !result.success || leftOut.includes(result)),
+      isShown,
+    );
   }
   featureInfoEventDispatcher.setDefaultEventListener('featureInfoCompleted', featureInfoModeFilter(show));
 
@@ -68,7 +77,12 @@ export function createFeatureInfo(
     tap: featureInfoModeFilter((event: FeatureEvent) =>
       ask(event).catch(logFailure(logger, 'Answering a tap')),
     ),
-    mapSubmodes: { featureInfo: [{ deactivate: () => featureInfoModeController.setMode('none') }] },
+    mapSubmodes: {
+      featureInfo: [
+        { deactivate: () => featureInfoModeController.setMode('none') },
+        { deactivate: failureAlert.hide },
+      ],
+    },
   } as const satisfies Control;
   return {
     ...control,

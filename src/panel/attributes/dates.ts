@@ -11,6 +11,8 @@ interface DateParts {
   minute: number;
   second: number;
   millisecond: number;
+  /** The hours that "AM" or "PM" adds to those of a clock of twelve. */
+  halfDay?: number;
   /** Minutes east of UTC. */
   offset?: number;
 }
@@ -45,6 +47,29 @@ const zone: Token = {
     `${offset < 0 ? '-' : '+'}${padded(Math.floor(Math.abs(offset) / 60), 2)}:${padded(Math.abs(offset) % 60, 2)}`,
 };
 
+const monthNames =
+  'January February March April May June July August September October November December'.split(' ');
+
+/** In English, as databases write them, whatever the language of the device. */
+const monthName = (width?: number): Token => ({
+  part: 'month',
+  pattern: monthNames.map((name) => `${name}|${name.slice(0, 3)}`).join('|'),
+  read: (text) => monthNames.findIndex((name) => name.toLowerCase().startsWith(text.toLowerCase())) + 1,
+  write: (month) => monthNames[month - 1]!.slice(0, width),
+});
+
+const hourOfTwelve = (width: number): Token => ({
+  ...digits('hour', width),
+  write: (hour) => padded(hour % 12 || 12, width),
+});
+
+const halfDay = (morning: string, afternoon: string): Token => ({
+  part: 'halfDay',
+  pattern: '[ap]m',
+  read: (text) => (/^p/i.test(text) ? 12 : 0),
+  write: (hours) => (hours === 0 ? morning : afternoon),
+});
+
 /** Of two that begin alike, the longer stands first. */
 const tokens: Readonly<Record<string, Token>> = {
   YYYY: digits('year', 4),
@@ -54,12 +79,18 @@ const tokens: Readonly<Record<string, Token>> = {
     read: (text) => Number(text) + (Number(text) > 68 ? 1900 : 2000),
     write: (year) => padded(year % 100, 2),
   },
+  MMMM: monthName(),
+  MMM: monthName(3),
   MM: digits('month', 2),
   M: digits('month', 1),
   DD: digits('day', 2),
   D: digits('day', 1),
   HH: digits('hour', 2),
   H: digits('hour', 1),
+  hh: hourOfTwelve(2),
+  h: hourOfTwelve(1),
+  A: halfDay('AM', 'PM'),
+  a: halfDay('am', 'pm'),
   mm: digits('minute', 2),
   ss: digits('second', 2),
   SSS: digits('millisecond', 3),
@@ -68,8 +99,13 @@ const tokens: Readonly<Record<string, Token>> = {
 
 const piecePattern = new RegExp(`\\[[^\\]]*\\]|${Object.keys(tokens).join('|')}|.`, 'gs');
 
-const piecesOf = (format: string): (Token | string)[] =>
-  (format.match(piecePattern) ?? []).map((piece) => tokens[piece] ?? piece.replace(/^\[(.*)\]$/s, '$1'));
+function piecesOf(format: string): (Token | string)[] {
+  // Beside a clock of 24 hours these are letters, as in "HHhmm" and "DD.MM.YYYY at HH:mm".
+  const isLetter = (piece: string) => /^[haA]/.test(piece) && format.includes('H');
+  return (format.match(piecePattern) ?? []).map((piece) =>
+    isLetter(piece) ? piece : (tokens[piece] ?? piece.replace(/^\[(.*)\]$/s, '$1')),
+  );
+}
 
 const partsOf = (date: Date): Required<DateParts> => ({
   year: date.getFullYear(),
@@ -79,13 +115,16 @@ const partsOf = (date: Date): Required<DateParts> => ({
   minute: date.getMinutes(),
   second: date.getSeconds(),
   millisecond: date.getMilliseconds(),
+  halfDay: date.getHours() < 12 ? 0 : 12,
   offset: -date.getTimezoneOffset(),
 });
 
 /** Nothing for a day or a time that does not exist, such as the 30th of February. */
 function dateOf(parts: Partial<DateParts>): Date | undefined {
-  const { year, month = 1, day = 1, hour = 0, minute = 0, second = 0, millisecond = 0, offset } = parts;
-  if (year === undefined || hour > 24 || minute > 59 || second > 59) return undefined;
+  const { year, month = 1, day = 1, minute = 0, second = 0, millisecond = 0, offset } = parts;
+  const clock = parts.hour ?? 0;
+  const hour = parts.halfDay === undefined ? clock : (clock % 12) + parts.halfDay;
+  if (year === undefined || clock > 24 || minute > 59 || second > 59) return undefined;
   // Set in a second step, since the constructor takes the years below 100 for those of the last century.
   const date = new Date(2000, 0, 1, 12);
   date.setFullYear(year, month - 1, day);
@@ -116,7 +155,7 @@ export function parseDate(text: string, format: string): Date | undefined {
     return isToken(pieces[index - 1]) && pieces.slice(index).some(isToken) ? '\\D+?' : '';
   });
   const used = pieces.filter(isToken);
-  const found = new RegExp(`^\\D*${patterns.join('')}(?!\\d)`).exec(text);
+  const found = new RegExp(`^\\D*?${patterns.join('')}(?!\\d)`, 'i').exec(text);
   if (found === null) return undefined;
   return dateOf(Object.fromEntries(used.map((token, index) => [token.part, token.read(found[index + 1]!)])));
 }

@@ -43,7 +43,7 @@ export function createSearchBar(inputs: SearchBarInputs, panel: Panel, featureIn
   SelectedFeaturesZoomController(selectedFeaturesHandleMain, inputs);
   lifetime.on(selectedFeaturesHandleMain, 'model-changed', async (_event, picked) => {
     const pairs = await picked.getFeatureAndMetadataCollection();
-    const found = await Promise.all(pairs.map((pair) => asFound(pair, data)));
+    const found = await Promise.all(pairs.map(asFound));
     await featureInfo.featureInfoCompletedEventListener.perform(found);
   });
 
@@ -98,11 +98,7 @@ const pressesPast = (panel: Panel, presses: Observable<unknown>): Observable<unk
     filter(() => panel.getLayout() !== 'fullscreen'),
   );
 
-async function asFound(pair: FeatureAndMetadataModel, data: ControlInputs['data']): Promise<FoundFeatures> {
+async function asFound(pair: FeatureAndMetadataModel): Promise<FoundFeatures> {
   const [feature, metadata] = await Promise.all([pair.getFeature(), pair.getMetadata()]);
-  const [dataset, moniker] = [metadata.getDataset()!, metadata.getFeatureClassId()];
-  const [source] = await dataset.getSources();
-  // The panel knows a feature's source by its moniker alone.
-  data.featureSourceDescriptionProvider.introduce(moniker, source!);
-  return { features: [feature], dataset, moniker };
+  return { features: [feature], dataset: metadata.getDataset()!, moniker: metadata.getFeatureClassId() };
 }
