@@ -170,10 +170,53 @@ test('the map service is asked about the tapped place when the view reaches past
   expect,
 }) => {
   const user = await openMap('World map', { change: above([178.44149, -18.14161], 3_000_000) });
-  const asked = user.page.waitForRequest((request) => isFeatureInfo(new URL(request.url())));
-  await withPanel(user).tapTown();
-  const query = new URL((await asked).url()).searchParams;
-  const [west = 0, , east = 0] = query.get('BBOX')!.split(',').map(Number);
-  const tapped = west + ((east - west) * Number(query.get('I'))) / Number(query.get('WIDTH'));
-  expect((tapped / 20_037_508) * 180).toBeCloseTo(178.4, 0);
+  async function longitudeAskedBy(tap: () => Promise<void>) {
+    const [request] = await Promise.all([
+      user.page.waitForRequest((request) => isFeatureInfo(new URL(request.url()))),
+      tap(),
+    ]);
+    const query = new URL(request.url()).searchParams;
+    const [west = 0, , east = 0] = query.get('BBOX')!.split(',').map(Number);
+    const share = Number(query.get('I')) / Number(query.get('WIDTH'));
+    expect(Math.floor(share)).toBe(0);
+    return ((west + (east - west) * share) / 20_037_508) * 180;
+  }
+  expect(await longitudeAskedBy(withPanel(user).tapTown)).toBeCloseTo(178.4, 0);
+  expect(await longitudeAskedBy(() => user.page.touchscreen.tap(300, 300))).toBeCloseTo(-176.3, 0);
+});
+
+test('without a network a tap says which layers it could not ask, until they answer again', async ({
+  openMap,
+  expect,
+}) => {
+  const user = await openMap('World map', { change: above(gdansk) });
+  const { page } = user;
+  const { panel, tapTown } = withPanel(user);
+  await tapTown();
+  await user.press('Close');
+  await panel.waitFor({ state: 'hidden' });
+  await page.context().setOffline(true);
+  await page.touchscreen.tap(...middle);
+  expect(await page.getByRole('alert').innerText()).toMatch(/Towns by population, .*Towns and villages/);
+
+  await page.context().setOffline(false);
+  await tapTown();
+  expect(await page.getByRole('alert').count()).toBe(0);
+});
+
+test('a layer of the map service that the legend lists twice shows its features', async ({
+  openMap,
+  expect,
+}) => {
+  const user = await openMap('World map', {
+    change(document) {
+      above(gdansk)(document);
+      document.featureSourceDescriptions.push({ ...document.featureSourceDescriptions[0]!, id: 'again' });
+      document.datasets.push({ id: 'again', sources: ['again'] });
+      document.legends[0]!.entries.push({ id: 'again', name: 'Once more', dataset: 'again', visible: false });
+    },
+  });
+  const { tapTown, readPages } = withPanel(user);
+  await tapTown();
+  expect(await readPages()).toContainEqual(expect.stringMatching('^Towns by population Name Gdańsk'));
 });

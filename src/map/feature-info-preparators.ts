@@ -10,7 +10,7 @@ import type { AskedAroundPoint, AskedInCrs, FeatureInfoHelperData } from './feat
 import type { FeatureMetadata } from './gestures';
 import type { CapabilitiesSource } from './legend-clusterer';
 import type { LayerCreator } from './legend-display';
-import type { FeatureInfoHelperDataPreparator, MapAdapter } from './map-adapter';
+import type { EastNorthBox, FeatureInfoHelperDataPreparator, MapAdapter, ScreenPoint } from './map-adapter';
 
 export interface PreparatorInputs {
   readonly models: { readonly crsManager: Pick<CRSManager, 'getCRS'>; readonly modelManager: ModelProvider };
@@ -51,12 +51,14 @@ const preparators = {
     const layer = findLayer(rootLayer ? [rootLayer] : [], layerName);
     if (layer === undefined) logger.warn(`Couldn't find layer named ${layerName} in serviceMetadata`);
     if (!layer?.isQueryable) return undefined;
-    const [[west, south, east, north], mapSize, screenCoordinates, style] = await Promise.all([
+    const [view, mapSize, pixel, style] = await Promise.all([
       adapter.getBoundingBox(),
       adapter.getSize(),
       adapter.getScreenCoordinatesForPosition(position),
       (await entry.getStyle()).toAsset(),
     ]);
+    const { box, screenCoordinates } = pictureAround(pixel, view, mapSize);
+    const [west, south, east, north] = box;
     const isNorthFirst = asked.currentDisplayCrs.getAxes().startsWith('n');
     return {
       kind: 'wms',
@@ -90,6 +92,17 @@ const preparators = {
 } satisfies Record<string, EntryPreparator>;
 
 export type PreparatorKind = keyof typeof preparators;
+
+/**
+ * The view, moved sideways by whole widths until it holds the pixel. Past the date line the map shows a copy of the
+ * world: the tapped place itself lies far off the screen, and services refuse a pixel outside their picture.
+ */
+function pictureAround({ x, y }: ScreenPoint, [west, south, east, north]: EastNorthBox, size: ScreenPoint) {
+  const widths = Math.floor(x / size.x);
+  const shift = widths * (east - west);
+  const box: EastNorthBox = [west + shift, south, east + shift, north];
+  return { box, screenCoordinates: { x: x - widths * size.x, y } };
+}
 
 /** Level by level: a layer near the root wins over a deeper one of the same name. */
 function findLayer(level: readonly LayerRecord[], name: string): LayerRecord | undefined {

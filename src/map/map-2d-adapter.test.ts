@@ -412,6 +412,16 @@ describe('the view', () => {
     expect(await adapter.getScreenCoordinatesForPosition(position)).toEqual(pixel);
   });
 
+  it('goes on past the date line in the display CRS', async () => {
+    const { adapter, widget } = await openMap({ displayCRS: 'EPSG:3857' });
+    const view = [19e6, 0, 21e6, 1e6] as const;
+    Object.assign(widget, {
+      getPlaneBounds: () => view,
+      getBounds: () => ({ west: 170.7, south: 0, east: 188.6, north: 8.9 }),
+    });
+    expect(await adapter.getBoundingBoxInDisplayCrs()).toEqual(view);
+  });
+
   it('cannot be told before there is one', async () => {
     const map = await createMap({ entries: world });
     const answered = vi.fn();

@@ -10,7 +10,7 @@ export interface FailureAlertInputs {
 }
 
 const alertId = 'feature-info-failure-alert';
-const readingTime = 8000;
+const readingTime = 6000;
 /** More would cover a phone's map. */
 const mostNames = 4;
 
