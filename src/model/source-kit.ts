@@ -36,3 +36,6 @@ export function monikerOf(source: FeatureSourceModel): Promise<string> {
   if (source.getMoniker === undefined) throw new Error('The feature source has no moniker');
   return source.getMoniker();
 }
+
+/** For the log: a moniker may hold its service's address, and that address's query a key. */
+export const quoteMoniker = (moniker: string): string => `"${moniker.replace(/\?[^}]*/g, '')}"`;

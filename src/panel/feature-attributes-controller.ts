@@ -7,6 +7,7 @@ import type { ActiveModelHandle, EntrySetHandle } from '../kernel/handles';
 import { PromiseLocker } from '../kernel/locks';
 import { getLogger, logFailure } from '../kernel/logging';
 import type { FeatureTypeMetadataModel } from '../model/feature-type-metadata';
+import { quoteMoniker } from '../model/source-kit';
 
 /** One page of the panel: a feature, and the metadata under which it is shown. */
 export class FeatureProjection {
@@ -144,7 +145,8 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   /** The pages of those features that have an id and that their source's change handle has taken. */
   private async register(records: readonly FeatureWithTypeMetadata[]): Promise<FeatureProjection[]> {
     const named = records.filter(({ feature, moniker }) => {
-      if (!feature.getId()) logger.warn(`A feature of "${moniker}" has no id and cannot be shown`);
+      if (!feature.getId())
+        logger.warn(`A feature of ${quoteMoniker(moniker)} has no id and cannot be shown`);
       return feature.getId();
     });
     const taken = await Promise.all(
@@ -152,7 +154,7 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
         const features = named.filter((record) => record.moniker === moniker).map(({ feature }) => feature);
         return this.changes
           .addBaseFeatures(moniker, features)
-          .then(() => moniker, logFailure(logger, `Showing the features of "${moniker}"`));
+          .then(() => moniker, logFailure(logger, `Showing the features of ${quoteMoniker(moniker)}`));
       }),
     );
     return named
@@ -170,7 +172,9 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   private async dropSources(monikers: readonly string[]): Promise<void> {
     await Promise.all(
       monikers.map((moniker) =>
-        this.changes.clear(moniker).catch((error) => logger.warn(`The features of "${moniker}" stay`, error)),
+        this.changes
+          .clear(moniker)
+          .catch((error) => logger.warn(`The features of ${quoteMoniker(moniker)} stay`, error)),
       ),
     );
   }

@@ -4,6 +4,7 @@ import { checkThat, isObject } from '../../kernel/checks';
 import { getLogger, logFailure } from '../../kernel/logging';
 import type { DatasetModelBase } from '../../model/composed-sources';
 import type { FeatureTypeMetadataModel } from '../../model/feature-type-metadata';
+import { quoteMoniker } from '../../model/source-kit';
 import type { FeatureTypeMetadataProvider } from '../../services';
 
 /** Features that were found in one source, by a tap or by a search. */
@@ -54,7 +55,9 @@ export class FeatureInfoCompletedEventListener {
     const call = ++this.latestCall;
     const described = await Promise.all(
       entries.map((entry) =>
-        this.describe(entry).catch(logFailure(logger, `Reading the metadata of "${entry.moniker}"`)),
+        this.describe(entry).catch(
+          logFailure(logger, `Reading the metadata of ${quoteMoniker(entry.moniker)}`),
+        ),
       ),
     );
     if (call === this.latestCall) {

@@ -308,6 +308,14 @@ describe('layers that fail', () => {
     expect(named).toEqual(steps.map((step) => step[2]));
   });
 
+  it("are logged without the key in their service's address", async () => {
+    const warn = vi.spyOn(console, 'warn');
+    onTestFinished(() => warn.mockRestore());
+    const source = { moniker: '{http://maps?key=secret}roads', recordset: { getRecords: () => refusal } };
+    await readSources([source as never], new Lifetime());
+    expect(warn.mock.lastCall?.[1]).toBe('"{http://maps}roads" gives no feature information');
+  });
+
   it('are named as text, a few at most, and only while their map is in front', async () => {
     const { tap, namedInAlert, modes, lifetime } = await createTaps(
       ['<b>', ...'bcdef'].map((name) => [wfsType(name), aroundTap]),

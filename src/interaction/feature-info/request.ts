@@ -6,7 +6,7 @@ import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger, logFailure } from '../../kernel/logging';
 import type { FeatureInfoHelperData, FeatureMetadata, MapAdapter } from '../../map';
 import type { DatasetModelBase } from '../../model/composed-sources';
-import { monikerOf } from '../../model/source-kit';
+import { monikerOf, quoteMoniker } from '../../model/source-kit';
 import type { FoundFeatures } from './completion';
 import { askedKindOf, type PreparatorInputs, prepareRecordset } from './recordset-preparators';
 
@@ -75,7 +75,7 @@ export function readSources(
     const reading = lifetime.child();
     const results = new Map<PreparedSource, FeatureInfoResult>();
     const failure = ({ moniker, dataset }: PreparedSource, error: unknown): FeatureInfoResult => {
-      logger.warn(`"${moniker}" gives no feature information`, error);
+      logger.warn(`${quoteMoniker(moniker)} gives no feature information`, error);
       return { moniker, dataset, features: [], error, success: false };
     };
     const finish = () => {
