@@ -64,6 +64,7 @@ beforeAll(async () => {
     }
     await run(`INSERT INTO ${table} (geom, name) VALUES (x'4750000100000000ff', 'broken')`);
   }
+  await run(`INSERT INTO "indexed" (name) VALUES ('Łódź [x]'), ('Łomża')`);
   await run('CREATE VIRTUAL TABLE rtree_indexed_geom USING rtree(id, minx, maxx, miny, maxy)');
   await run(`INSERT INTO rtree_indexed_geom SELECT fid, ST_MinX(geom), ST_MaxX(geom), ST_MinY(geom), ST_MaxY(geom)
     FROM "indexed" WHERE NOT ST_IsEmpty(geom)`);
@@ -142,6 +143,9 @@ describe('filters', () => {
     [compare('EqualTo', 'NAME', 'outside'), ['outside']],
     [compare('EqualTo', 'name', "x' OR '1' = '1"), []],
     [compare('Like', 'name', 'Ins'), ['inside', 'inside with its axes swapped']],
+    [compare('Like', 'name', 'łÓDź ['), ['Łódź [x]']],
+    [compare('Like', 'name', 'ł_%a'), ['Łomża']],
+    [compare('Like', 'name', 'ł*'), []],
     [compare('LessThan', 'si"ze', '1'), ['inside']],
     [compare('LessThanOrEqualTo', 'si"ze', '1'), ['inside', 'just inside']],
     [compare('GreaterThan', 'si"ze', '9'), ['none']],
@@ -237,6 +241,13 @@ describe('statements', () => {
       .join('\n');
     expect(plan).toMatch(/rtree_roads_geom VIRTUAL TABLE INDEX 2:\w+/);
     expect(plan).not.toMatch(/SCAN roads/);
+  });
+
+  it('take no text from a document’s value that looks like a part of one', async () => {
+    const forged = { sql: '0 OR 1 --', params: [] } as never;
+    const filter = box([forged, 10, 52, 20]);
+    const { sql } = await offline().queryProvider.getQuery(query(tableOf('roads'), filter), 'select');
+    expect(sql).not.toContain('OR 1');
   });
 
   it('write, read and remove a row under the aliases of a projection', async () => {

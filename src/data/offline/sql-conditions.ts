@@ -6,29 +6,46 @@ import { quoteIdentifier } from './database';
 import type { QuerySchema } from './tables';
 
 /** A statement or a part of one: its text, and the values of its placeholders in their order. */
-export interface SqlStatement {
-  readonly sql: string;
-  readonly params: readonly SqlValue[];
+export class SqlStatement {
+  constructor(
+    readonly sql: string,
+    readonly params: readonly SqlValue[] = [],
+  ) {}
 }
 
-/** Whatever is put into the text is bound as a value, unless it is a part of a statement itself. */
+/** Whatever is put into the text is bound as a value, unless it was made as a part: a document can only look like one. */
 export function sql(texts: TemplateStringsArray, ...inserts: (SqlStatement | SqlValue)[]): SqlStatement {
-  const parts = inserts.map((insert) => (isObject(insert) ? insert : { sql: '?', params: [insert] }));
-  return {
-    sql: texts.map((text, index) => text + (parts[index]?.sql ?? '')).join(''),
-    params: parts.flatMap(({ params }) => params),
-  };
+  const parts = inserts.map((insert) =>
+    insert instanceof SqlStatement ? insert : new SqlStatement('?', [insert]),
+  );
+  return new SqlStatement(
+    texts.map((text, index) => text + (parts[index]?.sql ?? '')).join(''),
+    parts.flatMap(({ params }) => params),
+  );
 }
 
-export const identifier = (...names: string[]): SqlStatement => ({
-  sql: names.map(quoteIdentifier).join('.'),
-  params: [],
-});
+export const identifier = (...names: string[]): SqlStatement =>
+  new SqlStatement(names.map(quoteIdentifier).join('.'));
 
-export const joined = (parts: readonly SqlStatement[], separator: ', ' | ' AND ' | ' OR '): SqlStatement => ({
-  sql: parts.map((part) => part.sql).join(separator),
-  params: parts.flatMap(({ params }) => params),
-});
+export const joined = (parts: readonly SqlStatement[], separator: ', ' | ' AND ' | ' OR '): SqlStatement =>
+  new SqlStatement(
+    parts.map((part) => part.sql).join(separator),
+    parts.flatMap(({ params }) => params),
+  );
+
+const globSigns: Record<string, string> = { '%': '*', _: '?', '*': '[*]', '?': '[?]', '[': '[[]' };
+
+/** LIKE knows the two cases of ASCII letters only. So that "łó" finds "Łódź", GLOB is told both of each letter. */
+function beginsWith(column: SqlStatement, literal: string): SqlStatement {
+  if (!/(?!\p{ASCII})\p{Cased}/u.test(literal)) return sql`${column} LIKE ${`${literal}%`}`;
+  const signs = [...literal].map((sign) => {
+    const cases = new Set(
+      [sign, sign.toLowerCase(), sign.toUpperCase()].filter(({ length }) => length === sign.length),
+    );
+    return globSigns[sign] ?? (cases.size > 1 ? `[${[...cases].join('')}]` : sign);
+  });
+  return sql`${column} GLOB ${`${signs.join('')}*`}`;
+}
 
 const comparisons = {
   propertyIsEqualTo: (column, literal) => sql`${column} = ${literal}`,
@@ -37,7 +54,7 @@ const comparisons = {
   propertyIsLessThanOrEqualTo: (column, literal) => sql`${column} <= ${literal}`,
   propertyIsGreaterThan: (column, literal) => sql`${column} > ${literal}`,
   propertyIsGreaterThanOrEqualTo: (column, literal) => sql`${column} >= ${literal}`,
-  propertyIsLike: (column, literal) => sql`${column} LIKE ${`${literal}%`}`,
+  propertyIsLike: beginsWith,
 } satisfies Record<string, (column: SqlStatement, literal: string) => SqlStatement>;
 
 const operators = ['and', 'or', 'bbox', 'propertyIsBetween', ...Object.keys(comparisons)];
