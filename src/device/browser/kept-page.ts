@@ -1,91 +1,192 @@
 /** A shell brings the page's own files along. In a browser, its service worker keeps a copy for times without a network. */
+import { getLogger } from '../../kernel/logging';
+import { type Edition, PageEditions } from './page-editions';
 
-const CACHE = 'page';
-/** The build writes it: what the page may need later, loaded or not. */
+/** The build writes it: the files of an edition, which the page may need later, loaded or not. */
 export const FILE_LIST = 'page-files.json';
-const FILES = [
-  '',
-  'index.html',
-  'app.js',
-  'bridge.js',
-  'custom.js',
-  'sqlite-worker.js',
-  'sqlite3.wasm',
-  FILE_LIST,
-];
+const FILES = ['app.js', 'bridge.js', 'custom.js', 'sqlite-worker.js', 'sqlite3.wasm', FILE_LIST];
+const PAGE_NAMES = ['', 'index.html'];
+/** What the page loads from these is kept one by one, unless it is listed: the user's language, a deployment's pictures. */
 const FOLDERS = ['data/', 'nls/', 'resources/'];
+const UNLISTED = 'unlisted page files';
 
 /** A network that is there and says nothing is waited for once, not for each file. */
 const PATIENCE = 4000;
 const RESPITE = 30_000;
 
-const inBackground: RequestInit = { cache: 'no-cache', priority: 'low' };
+/** Past the browser's own cache, which guesses how long a file stays. What comes by a detour may be a sign-in page. */
+const fromServer: RequestInit = { cache: 'no-cache', redirect: 'manual' };
+
+type Renewal = 'kept' | 'withheld' | 'failed';
+type WaitUntil = (work: Promise<unknown>) => void;
+
+const logger = getLogger('DeviceBridge');
+const nothing = (): undefined => undefined;
+const isOutOfOrder = ({ status }: Response): boolean => status >= 500 || status === 408 || status === 429;
+
+/** A weak network brings the head of an answer, and falls silent in its body. */
+async function whole(answer: Promise<Response>): Promise<Response> {
+  const response = await answer;
+  if (isOutOfOrder(response)) throw new Error(`${response.url} answers ${response.status}`);
+  await response.clone().blob();
+  return response;
+}
 
 export class KeptPage {
-  private readonly fetchedAt = new Map<string, number>();
+  private readonly editions: PageEditions;
+  private renewal: { readonly done: Promise<Renewal>; readonly requests: AbortController } | undefined;
+  private adoption: Promise<unknown> | undefined;
   private silentUntil = 0;
 
   /** @param folder the page's address, ending with "/" */
-  constructor(private readonly folder: string) {}
+  constructor(
+    private readonly folder: string,
+    private readonly patience = PATIENCE,
+  ) {
+    this.editions = new PageEditions(folder);
+  }
 
   /** The same as `has` says, for the browser's routes. */
   get patterns(): string[] {
-    return [...FILES, ...FOLDERS.map((name) => `${name}*`)].map((name) => this.folder + name);
+    return [...PAGE_NAMES, ...FILES, ...FOLDERS.map((name) => `${name}*`)].map((name) => this.folder + name);
   }
 
   has(address: string): boolean {
-    if (!address.startsWith(this.folder)) return false;
-    const name = this.nameOf(address);
-    return FILES.includes(name) || FOLDERS.some((folder) => name.startsWith(folder));
+    return this.isNamed(address, [...PAGE_NAMES, ...FILES]) || this.isInFolders(address);
   }
 
-  /** The server's file whenever it can be had, so that nobody runs an old page who could run the new one. */
-  async respond(request: Request, waitUntil: (work: Promise<unknown>) => void): Promise<Response> {
-    const fresh = fetch(request);
-    waitUntil(fresh.then((response) => this.keep(request.url, response.clone())).catch(() => {}));
-    const copy = await caches.match(this.keyOf(request.url), { cacheName: CACHE }).catch(() => undefined);
+  isPage(address: string): boolean {
+    return this.isNamed(address, PAGE_NAMES);
+  }
+
+  /** Starts the server's edition if all of it comes in time, and else all of the one that is kept. */
+  async open(request: Request, waitUntil: WaitUntil): Promise<Response> {
+    const fresh = fetch(request, fromServer);
+    const renewal = this.renew(() => fresh.then((response) => response.clone()));
+    waitUntil(renewal);
+    if ((await this.find(this.folder)) === undefined) return fresh;
+    this.silentUntil = 0;
+    // The server leads elsewhere, or asks who is there.
+    if ((await this.inTime(renewal)) === 'withheld') return fresh;
+    await this.editions.useNewest().catch(nothing);
+    return (await this.find(this.folder)) ?? fresh;
+  }
+
+  /** For a page that didn't come through `open`: what it loads from now on shall be as new as it is. */
+  adopt(): Promise<unknown> {
+    const renewal = this.renew(async (init) => {
+      // Some servers lead from one of the page's two addresses to the other, and some know only the second.
+      const response = await fetch(`${this.folder}index.html`, init);
+      return response.status === 200 ? response : fetch(this.folder, init);
+    });
+    this.adoption = this.find(this.folder)
+      .then((kept) => kept && this.inTime(renewal).then(() => this.editions.useNewest()))
+      .catch(nothing);
+    return Promise.all([renewal, this.adoption]);
+  }
+
+  async respond(request: Request, waitUntil: WaitUntil): Promise<Response> {
+    await this.adoption;
+    // A service may answer at the page's own address.
+    const listed = this.isPage(request.url) ? undefined : await this.find(request.url);
+    if (listed !== undefined) return listed;
+    if (!this.mayKeepUnlisted(request)) return fetch(request);
+
+    const fresh = fetch(request, { cache: 'no-cache' });
+    waitUntil(fresh.then((response) => keepUnlisted(request.url, response.clone())).catch(nothing));
+    const copy = await caches.match(request.url, { cacheName: UNLISTED }).catch(nothing);
     if (copy === undefined) return fresh;
     if (Date.now() < this.silentUntil) return copy;
-    const answer = await Promise.race([
-      fresh.then(
-        (response) => (response.status < 500 ? response : copy),
-        () => copy,
-      ),
-      new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE)),
-    ]);
-    if (answer === undefined) this.silentUntil = Date.now() + RESPITE;
-    return answer ?? copy;
+    return (await this.inTime(whole(fresh).catch(nothing))) ?? copy;
   }
 
-  /** Brings the copies of the listed files up to date. */
-  async keepAll(): Promise<void> {
-    const names = (await (await fetch(this.folder + FILE_LIST, inBackground)).json()) as string[];
-    // Some servers lead from one of the page's two addresses to the other, and some know only the second.
-    await this.keepFiles(['', 'index.html', ...names].map((name) => this.folder + name));
-  }
-
-  async keepFiles(addresses: readonly string[]): Promise<void> {
-    const isDue = (address: string) => (this.fetchedAt.get(this.keyOf(address)) ?? 0) < Date.now() - RESPITE;
-    const due = addresses.filter((address) => this.has(address) && isDue(address));
+  /** What a page has loaded before the worker was there. */
+  async keepLoaded(addresses: readonly string[]): Promise<void> {
+    await this.renewal?.done;
     await Promise.allSettled(
-      due.map(async (address) => this.keep(address, await fetch(address, inBackground))),
+      addresses.map(async (address) => {
+        if (!this.mayKeepUnlisted(new Request(address)) || (await this.find(address))) return;
+        await keepUnlisted(address, await fetch(address, { ...fromServer, priority: 'low' }));
+      }),
     );
   }
 
-  private async keep(address: string, response: Response): Promise<void> {
-    const [cache, key] = [await caches.open(CACHE), this.keyOf(address)];
-    if (response.status === 404 && key !== this.folder) await cache.delete(key);
-    // What came by a detour may be a sign-in page.
-    if (response.status !== 200 || response.redirected) return;
-    await cache.put(key, response);
-    this.fetchedAt.set(key, Date.now());
+  /** Takes the place of a renewal under way, which may hang on a network that is long gone. */
+  private renew(fetchPage: (init: RequestInit) => Promise<Response>): Promise<Renewal> {
+    this.renewal?.requests.abort();
+    const requests = new AbortController();
+    const done = this.fetchEdition(fetchPage, { ...fromServer, signal: requests.signal })
+      .then<Renewal>((edition) => (edition ? this.editions.add(edition).then(() => 'kept') : 'withheld'))
+      .catch((error): Renewal => {
+        logger.info('The copy of the page was not renewed', error);
+        return 'failed';
+      });
+    this.renewal = { done, requests };
+    return done;
   }
 
-  private nameOf(address: string): string {
-    return address.slice(this.folder.length).replace(/[?#].*/s, '');
+  /** Nothing when the server answers something else than the page. */
+  private async fetchEdition(
+    fetchPage: (init: RequestInit) => Promise<Response>,
+    init: RequestInit,
+  ): Promise<Edition | undefined> {
+    const [page, list] = await Promise.all([
+      whole(fetchPage(init)),
+      whole(fetch(this.folder + FILE_LIST, init)),
+    ]);
+    if (page.status !== 200) return undefined;
+    // A list that was spoilt by hand must not keep new scripts from their users.
+    const listed: unknown = await list.clone().json().catch(nothing);
+    const addresses = [...FILES, ...(Array.isArray(listed) ? listed : [])]
+      .map((name) => new URL(`./${name}`, this.folder).href)
+      .filter((address) => this.has(address) && !this.isNamed(address, [...PAGE_NAMES, FILE_LIST]));
+    const files = await Promise.all(
+      [...new Set(addresses)].map(async (address) => [address, await whole(fetch(address, init))] as const),
+    );
+    // That a file is missing is worth keeping, too: a silent network would never say so.
+    const edition = new Map(files.filter(([_address, { status }]) => status === 200 || status === 404));
+    // Some gateways answer every address with their sign-in page. The worker's own script tells.
+    const script = edition.get(`${this.folder}bridge.js`);
+    if (!script?.ok || script.headers.get('Content-Type')?.startsWith('text/html')) return undefined;
+    return edition.set(this.folder + FILE_LIST, list).set(this.folder, page);
   }
 
-  private keyOf(address: string): string {
-    return this.folder + this.nameOf(address).replace(/^index\.html$/, '');
+  /** Nothing when the time is up. */
+  private async inTime<T>(work: Promise<T>): Promise<T | undefined> {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const silence = new Promise<undefined>((resolve) => {
+      timer = setTimeout(() => {
+        this.silentUntil = Date.now() + RESPITE;
+        resolve(undefined);
+      }, this.patience);
+    });
+    return Promise.race([work, silence]).finally(() => clearTimeout(timer));
   }
+
+  /** A browser whose storage fails can still run the server's page. */
+  private find(address: string): Promise<Response | undefined> {
+    return this.editions.find(withoutQuery(address)).catch(nothing);
+  }
+
+  /** A service may live in one of the folders. Its questions, and what it tells one user only, are not the page's. */
+  private mayKeepUnlisted({ url, headers }: Request): boolean {
+    return this.isInFolders(url) && !url.includes('?') && !headers.has('Authorization');
+  }
+
+  private isNamed(address: string, names: readonly string[]): boolean {
+    return names.some((name) => withoutQuery(address) === this.folder + name);
+  }
+
+  private isInFolders(address: string): boolean {
+    return FOLDERS.some((name) => address.startsWith(this.folder + name));
+  }
+}
+
+const withoutQuery = (address: string): string => address.replace(/[?#].*/s, '');
+
+async function keepUnlisted(address: string, response: Response): Promise<void> {
+  const cache = await caches.open(UNLISTED);
+  const isPrivate = /\bprivate\b/i.test(response.headers.get('Cache-Control') ?? '');
+  if (response.status === 404 || isPrivate) await cache.delete(address);
+  else if (response.status === 200 && !response.redirected) await cache.put(address, response);
 }

@@ -34,11 +34,11 @@ async function registerFileServer(scriptAddress: string): Promise<void> {
     .register(scriptAddress)
     .catch((error) => (isServed ? undefined : Promise.reject(error)));
   const { active } = await serviceWorker.ready;
-  // A page that was there before the worker, or was reloaded past it, isn't served until the worker claims it.
-  active?.postMessage('start' satisfies PageMessage);
-  if (isServed) return;
-  // The user's language, and files that a deployment has added, are on no list.
   const page = pageBeside(scriptAddress);
+  if (isServed && page.isPage(location.href)) return;
+  // A page that was there before the worker, or was reloaded past it, isn't served until the worker claims it.
+  active?.postMessage('adopt' satisfies PageMessage);
+  // The user's language, and files that a deployment has added, are on no list.
   const loads = new PerformanceObserver((list) => {
     const addresses = list.getEntries().flatMap(({ name }) => (page.has(name) ? name : []));
     if (addresses.length > 0) active?.postMessage(addresses satisfies PageMessage);

@@ -9,8 +9,8 @@ interface ExtendableEvent extends Event {
   waitUntil(work: Promise<unknown>): void;
 }
 
-/** From the page: "start" each time, and on a first visit the addresses that it loaded without the worker. */
-export type PageMessage = 'start' | readonly string[];
+/** From a page that the worker didn't open: "adopt", and then the addresses that it loaded without the worker. */
+export type PageMessage = 'adopt' | readonly string[];
 
 interface FetchEvent extends ExtendableEvent {
   readonly request: Request;
@@ -38,14 +38,17 @@ export function serveFiles(worker: ServiceWorkerScope, baseAddress: string, page
   });
   worker.addEventListener('message', ((event: ExtendableEvent & { readonly data: PageMessage }) => {
     const work =
-      event.data === 'start' ? [worker.clients.claim(), page.keepAll()] : [page.keepFiles(event.data)];
+      event.data === 'adopt' ? [page.adopt(), worker.clients.claim()] : [page.keepLoaded(event.data)];
     event.waitUntil(Promise.allSettled(work));
   }) as EventListener);
   worker.addEventListener('fetch', ((event: FetchEvent) => {
-    const { url, destination, method } = event.request;
+    const { request } = event;
+    const { url, destination, method, mode } = request;
+    const waitUntil = (work: Promise<unknown>) => event.waitUntil(work);
     if (url.startsWith(baseAddress)) event.respondWith(respond(files, url, destination));
     else if (method === 'GET' && page.has(url)) {
-      event.respondWith(page.respond(event.request, (work) => event.waitUntil(work)));
+      const isStart = mode === 'navigate' && page.isPage(url);
+      event.respondWith(isStart ? page.open(request, waitUntil) : page.respond(request, waitUntil));
     }
   }) as EventListener);
 }
