@@ -43,7 +43,7 @@ async function expectAllLayers(user: User): Promise<void> {
 }
 
 test.concurrent.for(['EPSG:3857', 'EPSG:2180'])(
-  'after one visit the stored layers open without a network, and answer a tap: %s',
+  'after one visit the stored layers open without a network, and answer a tap and a search: %s',
   async (displayCrs, { openMap }) => {
     const user = await openMap('Offline', { change: aboveWarsaw(displayCrs) });
     const { page } = user;
@@ -52,6 +52,9 @@ test.concurrent.for(['EPSG:3857', 'EPSG:2180'])(
     await expectAllLayers(user);
     await page.touchscreen.tap(...middle);
     await page.getByRole('region', { name: 'Feature Attributes' }).getByText('Warsaw').waitFor();
+    await user.press('Search');
+    await page.getByRole('searchbox').fill('łó');
+    await page.locator('.x-boundlist-item', { hasText: 'Łódź' }).waitFor();
   },
 );
 

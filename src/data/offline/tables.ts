@@ -5,6 +5,7 @@ import {
   checkThat,
   isPlainObject,
 } from '../../kernel/checks';
+import { getLogger } from '../../kernel/logging';
 import { PromiseMemo } from '../../kernel/memoizator';
 import { findFsds } from '../../kernel/objects';
 import type { FieldAlias } from '../../model/composed-sources';
@@ -111,6 +112,7 @@ export class DbRecordsetSchemaProvider {
 }
 
 async function readSchema(database: Database, name: string): Promise<RecordsetSchema> {
+  getLogger('DbRecordsetSchemaProvider').debug('getRecordsetSchema started');
   const [columns, indexes] = await Promise.all([
     database.select(`PRAGMA table_info(${quoteIdentifier(name)})`),
     database.select("SELECT name FROM sqlite_master WHERE sql LIKE 'CREATE VIRTUAL TABLE % USING rtree%'"),

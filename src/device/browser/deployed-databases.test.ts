@@ -85,6 +85,10 @@ test.each<[string, typeof serve]>([
   ['is no database', () => new Response('')],
   ['is not whole', deploy(newer!.slice(0, 8192))],
   ['can’t be fetched now', () => Promise.reject(new TypeError('Failed to fetch'))],
+  [
+    'was broken off',
+    () => new Response(new ReadableStream({ pull: (body) => body.error(new TypeError('network error')) })),
+  ],
   ['has stalled', silence],
   ['has stalled', () => new Response(new ReadableStream())],
 ])('"%s" leaves no file, and leaves a good one alone', async (text, fault) => {

@@ -105,7 +105,10 @@ export class DeployedDatabases implements DatabaseSupply {
       if (knownVersion !== undefined && versionOf(await ask('HEAD')) === knownVersion) return;
       const response = await ask('GET');
       const checked = response.body!.pipeThrough(wholeDatabase(onProgress), { signal: request.signal });
-      await this.files.save(this.places.arrivalDirectory + name, checked);
+      await this.files.save(this.places.arrivalDirectory + name, checked).catch((error) => {
+        // So a browser tells of a connection that ended.
+        throw error instanceof TypeError ? new Error('The download was broken off', { cause: error }) : error;
+      });
       writeNote(name, { ...readNote(name), version: versionOf(response) });
     });
   }

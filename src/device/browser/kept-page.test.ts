@@ -72,6 +72,13 @@ test('an edition that comes late is kept from the page that runs, and serves the
   expect(await start()).toEqual(['new']);
 });
 
+test('a tab must ask for a kept script each time, however long the server lets it stay', async () => {
+  faults = { 'app.js': () => new Response('new', { headers: { 'Cache-Control': 'max-age=86400' } }) };
+  await open();
+  const { headers } = await worker(true).respond(new Request(`${folder}app.js`), waitUntil);
+  expect(headers.get('Cache-Control')).toBe('no-cache');
+});
+
 test('a page that was reloaded past the worker gets files as new as itself', async () => {
   deployed = 'new';
   const page = worker(true);

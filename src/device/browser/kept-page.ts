@@ -144,11 +144,12 @@ export class KeptPage {
       [...new Set(addresses)].map(async (address) => [address, await whole(fetch(address, init))] as const),
     );
     // That a file is missing is worth keeping, too: a silent network would never say so.
-    const edition = new Map(files.filter(([_address, { status }]) => status === 200 || status === 404));
+    const answers = [...files, [this.folder + FILE_LIST, list] as const, [this.folder, page] as const];
+    const edition = new Map(answers.filter(([_address, { status }]) => status === 200 || status === 404));
     // Some gateways answer every address with their sign-in page. The worker's own script tells.
     const script = edition.get(`${this.folder}bridge.js`);
     if (!script?.ok || script.headers.get('Content-Type')?.startsWith('text/html')) return undefined;
-    return edition.set(this.folder + FILE_LIST, list).set(this.folder, page);
+    return edition;
   }
 
   /** Nothing when the time is up. */

@@ -6,6 +6,13 @@ const versionOf = (response: Response | undefined): string | null | undefined =>
     ? 'missing'
     : (response?.headers.get('ETag') ?? response?.headers.get('Last-Modified'));
 
+/** A tab would else take a script from its memory at the next start, and not ask the worker which edition runs. */
+function askedForEachTime(file: Response): Response {
+  const headers = new Headers(file.headers);
+  headers.set('Cache-Control', 'no-cache');
+  return new Response(file.clone().body, { status: file.status, headers });
+}
+
 /**
  * Each edition has a cache of its own, and counts once it has the page, which is put in last. The oldest is in use:
  * a newer one waits for the next start, so that a page that runs never meets files of another.
@@ -37,7 +44,7 @@ export class PageEditions {
 
   private async write(edition: Edition): Promise<void> {
     const cache = await caches.open(`${this.page} ${crypto.randomUUID()}`);
-    const put = (address: string) => cache.put(address, edition.get(address)!.clone());
+    const put = (address: string) => cache.put(address, askedForEachTime(edition.get(address)!));
     await Promise.all([...edition.keys()].filter((address) => address !== this.page).map(put));
     await put(this.page);
   }

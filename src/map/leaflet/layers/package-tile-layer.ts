@@ -41,7 +41,7 @@ class Map2DGpkgTileLayer extends TileMatrixLayer {
         [row, column, matrix.identifier],
       );
       // Browsers know the other formats of a package by their bytes.
-      return tile && `data:image/png;base64,${tile.tile_data}`;
+      return tile?.tile_data ? `data:image/png;base64,${tile.tile_data}` : undefined;
     } catch (error) {
       logger.error(`Cannot get tile url: ${errorText(error)}`);
       throw error;
