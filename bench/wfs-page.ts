@@ -34,6 +34,7 @@ async function measureRead(format: string, answer: string): Promise<Measurement>
   const filter = filterConverter.createBBOXFilter([49, 14, 52, 17], 'EPSG:4326');
   const query = { type: 'query', filter, source: await source.toAsset() };
   const recordset = new RemoteRecordset(
+    query as never,
     await wfsClient(query as never, { format: 'internal', crs, omitGeometryTransformation: true }),
   );
   return compare(

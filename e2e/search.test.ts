@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { beforeAll } from 'vitest';
+import { oddPlace } from '../demo/map/places';
 import { makePackages } from '../demo/packages';
 import { type MapOptions, test } from './fixtures';
 import type { User } from './user';
@@ -53,8 +54,9 @@ test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline
     await panel.getByText('Zakopane').waitFor();
     const tip = async () => {
       const { x, y, width, height } = (await pins.boundingBox())!;
-      return Math.hypot(x + width / 2 - 180, y + height - 185);
+      return Math.hypot(x + width / 2 - 180, y + height - 217);
     };
+    // Halfway between the bar and the panel.
     await expect.poll(tip).toBeLessThan(6);
     expect(await rows.isVisible()).toBe(false);
 
@@ -172,6 +174,16 @@ test.concurrent('closing the bar ends its search', async ({ openMap, expect }) =
   expect([await bar.isVisible(), await rows.count(), await pins.count()]).toEqual([false, 0, 0]);
 });
 
+test.concurrent('a double tap opens or closes the bar once', async ({ openMap, expect }) => {
+  const { page } = await openMap();
+  const place = (await page.getByRole('button', { name: 'Search' }).boundingBox())!;
+  for (const isOpen of [true, false]) {
+    await page.mouse.dblclick(place.x + place.width / 2, place.y + place.height / 2, { delay: 50 });
+    await expect.poll(() => page.locator('input[type=search]:focus').count()).toBe(Number(isOpen));
+    expect(await page.getByRole('search').isVisible()).toBe(isOpen);
+  }
+});
+
 test.concurrent('a thousand hits come page by page, and scroll to the last', async ({ openMap, expect }) => {
   const { input, rows, pins, page } = await openSearch(await openMap(withBackend));
   await input.fill('ville');
@@ -183,31 +195,38 @@ test.concurrent('a thousand hits come page by page, and scroll to the last', asy
   await expect.poll(scrollOn, { timeout: 30_000, interval: 20 }).toBe(1000);
 });
 
-test.concurrent('signs in a text are searched and shown as they stand', async ({ openMap, expect }) => {
-  const user = await openMap('World map', allSources);
-  const { page, input, names, rows } = await openSearch(user);
-  for (const [text, name] of [
-    ["L'Aquila", "L'Aquila"],
-    ['St. Cath', 'St. Catharines'],
-  ] as const) {
+test.concurrent.for(['World map', withBackend, 'Offline'])(
+  'signs in a name are searched and shown as they stand in "%s"',
+  async (name, { openMap, expect }) => {
+    const { input, names, rows, pins } = await openSearch(await openMap(name));
+    const text = "R&D <b>100%</b> St. O'";
     await input.fill(text);
-    await expect.poll(names).toEqual([name, name]);
-  }
+    await expect.poll(names, { timeout: 30_000 }).toEqual([oddPlace.name]);
+    expect(await rows.locator('.webgis-search-match').innerText()).toBe(text);
+    await expect.poll(() => pins.count()).toBe(1);
+  },
+);
 
-  // No town of the demo has such a name: this backend finds whatever it is asked for.
-  await page.route(/freetext/, (route) => {
-    const token = decodeURIComponent(route.request().url().split('/').at(-1)!);
-    return route.fulfill({ json: { token } });
+test.concurrent('a hit in a second property has its pin, clear of the bar of a phone on its side', async ({
+  openMap,
+  expect,
+}) => {
+  const user = await openMap('World map', {
+    viewport: { width: 740, height: 360 },
+    change: ({ searchables }) => {
+      searchables!.find(({ id }) => id === 'places')!.anyTextProperties = ['country', 'name'];
+    },
   });
-  await page.route(/search\/token/, (route) => {
-    const properties = { name: `${decodeURIComponent(route.request().url().split('/').at(-1)!)} <i>Inn` };
-    const geometry = { type: 'Point', coordinates: [19, 52] };
-    return route.fulfill({ json: { results: [{ type: 'Feature', geometry, properties }], final: true } });
-  });
-  const text = '<b>100% R&D/#1?';
-  await input.fill(text);
-  await expect.poll(names).toEqual([`${text} <i>Inn`]);
-  expect(await rows.locator('.webgis-search-match').innerText()).toBe(text);
+  const { page, input, rows, pins } = await openSearch(user);
+  await input.fill('Zakopan');
+  await expect.poll(() => pins.count()).toBe(1);
+  await rows.click();
+  const barHeight = (await page.locator('.searchInputItem').boundingBox())!.height;
+  const isFramed = async () => {
+    const { x, y, width, height } = (await pins.boundingBox())!;
+    return Math.abs(x + width / 2 - 370) < 2 && y > barHeight && y + height < 180;
+  };
+  await expect.poll(isFramed).toBe(true);
 });
 
 test.concurrent('a hit of one of two datasets of a backend opens its panel', async ({ openMap }) => {
@@ -226,7 +245,7 @@ test.concurrent('a hit of one of two datasets of a backend opens its panel', asy
   await panel.getByText('Zakopane').waitFor();
 });
 
-test.concurrent('hits of a published map, a catalog and HERE Places reach the map and the panel', async ({
+test.concurrent('hits of a published map, a catalog and HERE Places wait for the network, and reach the map and the panel', async ({
   openMap,
   expect,
 }) => {
@@ -247,7 +266,11 @@ test.concurrent('hits of a published map, a catalog and HERE Places reach the ma
       }),
     }),
   });
-  const { page, bar, input, rows, pins, panel } = await openSearch(user);
+  const { page, bar, input, rows, pins, panel, status } = await openSearch(user);
+  await page.context().setOffline(true);
+  await input.fill('old');
+  await expect.poll(status).toBe(`No network. Could not search in: ${services.join(', ')}`);
+
   const attributes = Object.entries({ AnyText: 'Old well', Shape: { Coordinates: [15, 48] } });
   const answers = [
     [{ Features: [{ Attributes: attributes.map(([Key, Value]) => ({ Key, Value })) }] }],
@@ -257,7 +280,7 @@ test.concurrent('hits of a published map, a catalog and HERE Places reach the ma
   for (const [index, json] of answers.entries()) {
     await page.route(`${url}/${services[index]}/**`, (route) => route.fulfill({ json }));
   }
-  await input.fill('old');
+  await page.context().setOffline(false);
   await expect.poll(() => pins.count()).toBe(3);
   for (const name of ['Old well', 'Old picture', 'Old inn']) {
     await rows.filter({ hasText: name }).click();

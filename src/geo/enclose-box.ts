@@ -1,6 +1,6 @@
 import { AxisOrderMapperCreator, type Position } from './axes';
 import { CoordinatesTransformer } from './coordinates-transformer';
-import { type CrsBase, wgs84 } from './crs';
+import { type CrsBase, type Wgs84Box, wgs84 } from './crs';
 import type { Box } from './geometry';
 
 /** Pieces of each side. What an edge bulges between two of them is far less than a pixel of a view of the box. */
@@ -52,6 +52,22 @@ export function encloseBox(box: Box, source: CrsBase, target: CrsBase): Box | un
   }
   const [xs, ys] = [positions.map(([x]) => x), positions.map(([, y]) => y)];
   return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+}
+
+/** Degrees around the area of a CRS in which its projection is taken to be right, though not exact. */
+const surroundings = 30;
+
+/** A projection folds the far side of the earth over its own area: a shape from there would be drawn on the wrong land. */
+export function isNearAreaOf(crs: CrsBase, { west, south, east, north }: Wgs84Box): boolean {
+  const area = crs.getWgs84BBox();
+  const areaEast = area.east < area.west ? area.east + 360 : area.east;
+  return (
+    south <= area.north + surroundings &&
+    north >= area.south - surroundings &&
+    [-360, 0, 360].some(
+      (turn) => west + turn <= areaEast + surroundings && east + turn >= area.west - surroundings,
+    )
+  );
 }
 
 /** In degrees, a box across the date line has all longitudes, and one around a pole reaches it. */

@@ -64,7 +64,7 @@ describe('a text', () => {
     [
       'those that are switched on, in their order',
       [over('b'), over('c', undefined, { enabled: false }), over('a', undefined, inProperties('p', 'q'))],
-      ['b: AnyText~ x', 'a: p~ x'],
+      ['b: AnyText~ x', 'a: p~ x|q~ x'],
     ],
     ['further sources, by the only filter', [over('a', three)], three.map(({ id }) => `${id}: AnyText~ x`)],
     [

@@ -108,10 +108,15 @@ interface SearchedDataset {
 
 let resultDatasetCount = 0;
 
-/** The dataset of all that the filters find; none without a source. A dataset's n-th filter goes with its n-th source. */
+/** A dataset's n-th filter goes with its n-th source. An only source takes them all, so that each listed hit has its pin. */
+async function queriesOf({ dataset, filters }: SearchedDataset) {
+  const sources = await dataset.getSources();
+  const paired = sources.length > 1 ? filters : [];
+  return sources.map((source, n) => new QueryFsdModel(source, paired[n] ?? anyOf(filters)));
+}
+
+/** The dataset of all that the filters find; none without a source. */
 async function createSearchDataset(searched: readonly SearchedDataset[]): Promise<DatasetModelBase | null> {
-  const queriesOf = async ({ dataset, filters }: SearchedDataset) =>
-    (await dataset.getSources()).map((source, n) => new QueryFsdModel(source, filters[n] ?? anyOf(filters)));
   const queries = (await Promise.all(searched.map(queriesOf))).flat();
   if (queries.length === 0) return null;
   const source = queries.length === 1 ? queries[0]! : new MergeFsdModel(queries);

@@ -4,7 +4,7 @@ import type { Listenable } from '../../kernel/contracts';
 import type { Pending } from '../../kernel/promises';
 import type { DescriptionAsset, QueryOptions } from '../../services/requests/query-client';
 
-/** One of several sources that are read together has failed; the others go on. */
+/** A source has failed without failing the stream: others go on, or its client counts that as nothing found. */
 export interface SourceFailure {
   readonly description: DescriptionAsset;
   readonly error: unknown;
@@ -14,7 +14,8 @@ export type SourceFailureListener = (failure: SourceFailure) => void;
 export interface Recordset {
   /**
    * Nothing is read before the stream is observed, and each observation reads anew. One error ends it. Where several
-   * sources are read, the listener hears of each that fails, and the stream fails only when all have.
+   * sources are read, the listener hears of each that fails, and the stream fails only when all have. It also hears
+   * of a failure that a client has answered as an empty page.
    */
   getRecords(onSourceFailure?: SourceFailureListener): Observable<Feature>;
 }

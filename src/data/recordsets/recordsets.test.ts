@@ -23,7 +23,7 @@ describe('RemoteRecordset', () => {
     const second = createDeferred<ResultPage>();
     const download = vi.fn<Download>(async () => page(true, 'c'));
     download.mockResolvedValueOnce(page(false, 'a', 'b')).mockReturnValueOnce(second.promise);
-    const recordset = new RemoteRecordset(Promise.resolve(download));
+    const recordset = new RemoteRecordset({ type: 'query' }, Promise.resolve(download));
     recordset.getRecords();
     await Promise.resolve();
     expect(download).not.toHaveBeenCalled();
@@ -38,7 +38,7 @@ describe('RemoteRecordset', () => {
   it('breaks its request off when the reader goes, and asks for no more', async () => {
     const answer = createDeferred<ResultPage>();
     const download = vi.fn<Download>(() => answer.promise);
-    const reading = new RemoteRecordset(download).getRecords().subscribe();
+    const reading = new RemoteRecordset({ type: 'query' }, download).getRecords().subscribe();
     await expect.poll(() => download.mock.calls.length).toBe(1);
     reading.unsubscribe();
     expect(download.mock.calls[0]![0]?.aborted).toBe(true);
@@ -48,10 +48,12 @@ describe('RemoteRecordset', () => {
   });
 
   it('fails with its client’s preparation or with a page', async () => {
-    await expect(readAll(new RemoteRecordset(Promise.reject(new Error('no way'))))).rejects.toThrow('no way');
-    await expect(readAll(new RemoteRecordset(() => Promise.reject(new Error('lost'))))).rejects.toThrow(
-      'lost',
-    );
+    await expect(
+      readAll(new RemoteRecordset({ type: 'query' }, Promise.reject(new Error('no way')))),
+    ).rejects.toThrow('no way');
+    await expect(
+      readAll(new RemoteRecordset({ type: 'query' }, () => Promise.reject(new Error('lost')))),
+    ).rejects.toThrow('lost');
   });
 
   it('passes on the changes of a file, however its description reaches it', async () => {
@@ -59,7 +61,11 @@ describe('RemoteRecordset', () => {
     const file = { id: 'file', type: 'geoJsonFile', service: { type: 'geoJsonFileService' } };
     const merge = { type: 'merge', sources: [{ type: 'wfsFeatureType' }, { type: 'query', source: file }] };
     const handler = vi.fn();
-    const recordset = new RemoteRecordset(async () => page(true), provider.getChangeEmitters(merge));
+    const recordset = new RemoteRecordset(
+      { type: 'query' },
+      async () => page(true),
+      provider.getChangeEmitters(merge),
+    );
     recordset.on('change', handler);
     const [emitter] = provider.getChangeEmitters({ ...file });
     await emitter!.notifyUpdate(['a'], 'why');

@@ -15,7 +15,7 @@ import { ActiveModelHandle } from '../../kernel/handles';
 import { Lifetime } from '../../kernel/lifetime';
 import { type PickedFeatures, SelectedFeaturesZoomController } from './zoom-to-feature';
 
-function setUp(displayCrs = 'EPSG:3857', minHeight = 800) {
+function setUp(displayCrs = 'EPSG:3857', minHeight = 800, coveredTop = 0) {
   const handle = new ActiveModelHandle<PickedFeatures>();
   const setCameraPosition = vi.fn();
   const mapadapter = {
@@ -26,6 +26,7 @@ function setUp(displayCrs = 'EPSG:3857', minHeight = 800) {
     models: { coordinatesTransformer: new CoordinatesTransformer() },
     workspace: { activeCameraPositionHandleMain: { setCameraPosition } },
     map: { getContext: async () => ({ mapadapter, minHeight }) },
+    getCoveredTop: () => coveredTop,
     lifetime: new Lifetime(),
   });
   const pick = async (...geometries: Geometry[]): Promise<Box | undefined> => {
@@ -41,11 +42,11 @@ const point = (x: number, y: number) => new Point(mercator, [x, y]);
 const line = (x: number, y: number) => new LineString(mercator, [point(0, 0).getCoords(), [x, y]]);
 
 it.each<[string, Geometry, Box]>([
-  ['a wide line', line(8000, 0), [-1000, -15_000, 9000, 5000]],
-  ['a tall line', line(0, 4000), [-4000, -10_000, 4000, 6000]],
-  ['a collection', new GeometryCollection([point(0, 4000), line(0, 10)]), [-4000, -10_000, 4000, 6000]],
-])('frames %s, the first of a pick, amid the upper half', async (_name, geometry, box) => {
-  expect(await setUp().pick(geometry, point(1e6, 1e6))).toEqual(box);
+  ['a wide line', line(8000, 0), [-1000, -13_125, 9000, 6875]],
+  ['a tall line', line(0, 4000), [-4000, -8500, 4000, 7500]],
+  ['a collection', new GeometryCollection([point(0, 4000), line(0, 10)]), [-4000, -8500, 4000, 7500]],
+])('frames %s, the first of a pick, between the bar and the middle', async (_name, geometry, box) => {
+  expect(await setUp('EPSG:3857', 800, 150).pick(geometry, point(1e6, 1e6))).toEqual(box);
 });
 
 it.each([
@@ -75,5 +76,16 @@ it('stays where it is for a pick without a place, and goes on after one that fai
 it('stays where it is for a pick beyond the area of a national grid', async () => {
   const { pick } = setUp('EPSG:2180');
   expect(await pick(new Point(mapCrs('EPSG:4326'), [-33.9, 151.2]))).toBeUndefined();
+  // The projection puts these ends on opposite sides of its area.
+  expect(
+    await pick(
+      new LineString(mapCrs('EPSG:4326'), [
+        [5, 60],
+        [-5, 150],
+        [5, 170],
+        [5, -60],
+      ]),
+    ),
+  ).toBeUndefined();
   expect(await pick(new Point(mapCrs('EPSG:4326'), [52, 19]))).toBeDefined();
 });

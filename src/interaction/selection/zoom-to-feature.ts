@@ -4,6 +4,7 @@ import {
   encloseBox,
   type Feature,
   type Geometry,
+  isNearAreaOf,
   wgs84,
 } from '../../geo';
 import { linesOfItem } from '../../geo/coordinate-extractors';
@@ -36,6 +37,8 @@ export interface ZoomInputs {
       readonly minHeight: number;
     }>;
   };
+  /** Pixels at the top of the view that a bar covers. */
+  readonly getCoveredTop: () => number;
   readonly lifetime: Lifetime;
 }
 
@@ -77,17 +80,25 @@ const nearestHeight = 1500;
 export const DefaultZoomGeometryChangeDescriptionProvider = ({
   models,
   map,
-}: Pick<ZoomInputs, 'models' | 'map'>): ZoomGeometryChangeDescriptionProvider => ({
+  getCoveredTop,
+}: Pick<ZoomInputs, 'models' | 'map' | 'getCoveredTop'>): ZoomGeometryChangeDescriptionProvider => ({
   async getCameraPositionChangeDescription(feature) {
     const geometry = feature.getGeometry();
     if (geometry.getType() === 'Empty') return undefined;
     const { mapadapter, minHeight } = await map.getContext();
     const [crs, size] = await Promise.all([mapadapter.getDisplayCRSEnu(), mapadapter.getSize()]);
-    const box = findExtent(await models.coordinatesTransformer.transformGeometry(geometry, crs));
+    const extentIn = async (target: CrsBase) =>
+      findExtent(await models.coordinatesTransformer.transformGeometry(geometry, target));
+    const degrees = await extentIn(wgs84('enu'));
+    if (degrees === undefined) return undefined;
+    const [west, south, east, north] = degrees;
+    if (!isNearAreaOf(crs, { west, south, east, north })) return undefined;
+    const box = await extentIn(crs);
     if (box === undefined || !isOnMap(box, crs)) return undefined;
     // A box that is smaller than the map can show would put the feature in the middle, at the panel's edge.
     const finestLevel = getZoomLevel(Math.max(nearestHeight, minHeight), size);
-    return { bbox: frameInUpperHalf(box, size, getResolutionsForCRS(crs)[finestLevel]!), crs };
+    const finestResolution = getResolutionsForCRS(crs)[finestLevel]!;
+    return { bbox: frameInUpperHalf(box, size, getCoveredTop(), finestResolution), crs };
   },
 });
 
@@ -98,20 +109,28 @@ function isOnMap([minX, minY, maxX, maxY]: EastNorthBox, crs: CrsBase): boolean 
   return area === undefined || (minX <= area[2] && maxX >= area[0] && minY <= area[3] && maxY >= area[1]);
 }
 
-/** How much of the upper half a feature may take: the rest keeps it off the edges, the search bar and the panel. */
-const share = { x: 0.8, y: 0.5 };
+/** How much of the free part of the upper half a feature may take: the rest keeps it off the edges. */
+const share = 0.8;
 
-/** The view of that size, with at least so many units for each pixel, that has the box amid its upper half. */
-function frameInUpperHalf(box: EastNorthBox, size: ScreenPoint, finestResolution: number): EastNorthBox {
+/** The view of that size, with at least so many units for each pixel, that has the box between the bar and its middle. */
+function frameInUpperHalf(
+  box: EastNorthBox,
+  size: ScreenPoint,
+  coveredTop: number,
+  finestResolution: number,
+): EastNorthBox {
   const [west, south, east, north] = box;
+  // A keyboard may leave so little of the view that the bar takes all of its upper half.
+  const freeHeight = Math.max(size.y / 2 - coveredTop, size.y / 8);
   const resolution = Math.max(
-    (east - west) / (size.x * share.x),
-    (north - south) / ((size.y / 2) * share.y),
+    (east - west) / (size.x * share),
+    (north - south) / (freeHeight * share),
     finestResolution,
   );
   const [x, y] = [(west + east) / 2, (south + north) / 2];
   const [width, height] = [size.x * resolution, size.y * resolution];
-  return [x - width / 2, y - (height * 3) / 4, x + width / 2, y + height / 4];
+  const top = y + (coveredTop + freeHeight / 2) * resolution;
+  return [x - width / 2, top - height, x + width / 2, top];
 }
 
 function findExtent(geometry: Geometry): EastNorthBox | undefined {

@@ -1,4 +1,4 @@
-import { defer, map, mergeAll, type Observable } from 'rxjs';
+import { concatWith, defer, EMPTY, map, mergeAll, type Observable, throwError } from 'rxjs';
 import type { Data } from '../../data';
 import { IdGen } from '../../kernel/ids';
 import { FeatureMetadata } from '../../map';
@@ -13,7 +13,7 @@ export type SearchRecordsets = Pick<Data['searchRecordsetProvider'], 'getRecords
 /** Asked of each source. Search services have limits of their own. */
 const mostHits = 10;
 
-/** What the first source of a searchable finds for a text, as it arrives. */
+/** What the first source of a searchable finds for a text, as it arrives. Any failure shows as an error at the end. */
 export const findHits = (
   searchable: SearchableModelBase,
   text: string,
@@ -27,11 +27,15 @@ export const findHits = (
     const metadata = new FeatureMetadata(await monikerOf(source), dataset);
     const displayPropertyName = await searchable.getDisplayPropertyName();
     const recordset = await recordsets.getRecordset(dataset, 'internal', mostHits, 'WGS:84');
-    return recordset.getRecords().pipe(
-      map((feature) => {
-        const properties = feature.getProperties();
-        if (displayPropertyName) properties.Title = properties[displayPropertyName];
-        return { feature, metadata };
-      }),
-    );
+    let ending: Observable<never> = EMPTY;
+    return recordset
+      .getRecords(({ error }) => (ending = throwError(() => error)))
+      .pipe(
+        concatWith(defer(() => ending)),
+        map((feature) => {
+          const properties = feature.getProperties();
+          if (displayPropertyName) properties.Title = properties[displayPropertyName];
+          return { feature, metadata };
+        }),
+      );
   }).pipe(mergeAll());

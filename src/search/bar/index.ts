@@ -13,7 +13,7 @@ import type { ActiveSearchHandle } from '../active-search';
 import type { FeatureAndMetadataCollectionModel, FeatureAndMetadataModel } from '../picked-features';
 import { SimpleSearchController } from '../result-entry';
 import { TemplateManager } from '../templates/template-manager';
-import { SearchBarView } from './view';
+import { isFirstTap, SearchBarView } from './view';
 import { SearchBarViewModel } from './view-model';
 
 interface SearchBarInputs extends ControlInputs {
@@ -40,7 +40,8 @@ export function createSearchBar(inputs: SearchBarInputs, panel: Panel, featureIn
   SimpleSearchController(activeSearchHandleMain, workspace.activeLegendHandleMain, lifetime);
 
   const selectedFeaturesHandleMain = new ActiveModelHandle<FeatureAndMetadataCollectionModel>();
-  SelectedFeaturesZoomController(selectedFeaturesHandleMain, inputs);
+  const getCoveredTop = (): number => searchBarView.getInputRowHeight();
+  SelectedFeaturesZoomController(selectedFeaturesHandleMain, { ...inputs, getCoveredTop });
   lifetime.on(selectedFeaturesHandleMain, 'model-changed', async (_event, picked) => {
     const pairs = await picked.getFeatureAndMetadataCollection();
     const found = await Promise.all(pairs.map(asFound));
@@ -83,7 +84,7 @@ export function createSearchBar(inputs: SearchBarInputs, panel: Panel, featureIn
     },
     triggers: {
       application: {
-        search: [fromEvent(searchButton, 'click')],
+        search: [fromEvent<MouseEvent>(searchButton, 'click').pipe(filter(isFirstTap))],
         map: [eventStream(viewModel, 'control-closed')],
       },
     },

@@ -25,7 +25,7 @@ const template = `
     <div class="searchLoaderContainer" data-bind="foreach: [1, 2]">
       <div class="searchLoaderItem" data-bind="css: { animate: $root.isSearchRunning() && $root.currentTemplate() === 'results' }"></div>
     </div>
-    <button type="button" class="topBarButton topBarRightButton plain-button icon-button" data-bind="click: onShowMapClicked, attr: { 'aria-label': text('Map', 'Mobile.Common') }"><span class="icon-map"></span></button>
+    <button type="button" class="topBarButton topBarRightButton plain-button icon-button" data-bind="attr: { 'aria-label': text('Map', 'Mobile.Common') }"><span class="icon-map"></span></button>
   </form>
   <div class="searchSheet" data-bind="visible: currentTemplate() === 'results'">
     <div class="searchSourcesList" data-bind="css: { active: searchables().length > 1 || (searchables().length === 1 && !searchables()[0].enabled()) }, foreach: searchables">
@@ -61,6 +61,9 @@ const logger = getLogger('SearchBarView');
 /** Milliseconds after which a source that has not finished is named. */
 const patience = 2000;
 
+/** The map button and the magnifying glass take turns in one place: a double tap would undo itself. */
+export const isFirstTap = ({ detail }: UIEvent): boolean => detail < 2;
+
 const nameOf = async (searchable: SearchableModelBase): Promise<string> =>
   (await searchable.getName()) || String(searchable.getId());
 
@@ -81,6 +84,9 @@ export class SearchBarView {
     ko.applyBindings(viewModel, element);
     this.input = element.querySelector('input')!;
     this.manageKeyboard(element, this.input);
+    lifetime.listen(element.querySelector('.topBarRightButton')!, 'click', (event) =>
+      isFirstTap(event as UIEvent) ? viewModel.onShowMapClicked() : this.input?.focus(),
+    );
 
     lifetime.on(viewModel, 'text-settled', (_event, text) => this.setText(text));
     lifetime.on(viewModel, 'text-cleared', () => {
@@ -105,6 +111,9 @@ export class SearchBarView {
   };
 
   readonly hide = (): void => this.inputs.viewModel.hide();
+
+  /** What stays of the bar while a hit is picked. */
+  readonly getInputRowHeight = (): number => this.input?.form?.offsetHeight ?? 0;
 
   /** The device's keyboard covers half of the screen: it goes when the user turns to the hits. */
   private manageKeyboard(element: HTMLElement, input: HTMLInputElement): void {

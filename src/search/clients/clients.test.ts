@@ -29,11 +29,12 @@ function serve(...answers: unknown[]) {
 }
 
 /** By the way that the app takes: from the document's record through the table of recordsets. */
-async function search(source: PlainObject, filter: FilterAsset, crsCode = 'WGS:84') {
+async function search(source: PlainObject, filter: FilterAsset, crsCode = 'WGS:84', onFailure = () => {}) {
   const { describe, data, models } = createSearchContext();
   const query = new QueryFsdModel(await describe(source), filter);
   const crs = await models.crsManager.getCRS(crsCode);
-  const features = await readAll(await data.recordsetManager.getRecordset(query, { crs }));
+  const recordset = await data.recordsetManager.getRecordset(query, { crs });
+  const features = await readAll({ getRecords: () => recordset.getRecords(onFailure) });
   return features.map((feature) => ({
     at: (feature.getGeometry() as Point).getCoords(),
     ...feature.getProperties(),
@@ -257,12 +258,14 @@ describe('a search service', () => {
     ['Error retreiving Calvera Catalog search results: ', catalog, '<html>'],
     ['Error retreiving HERE Places search results: ConnectionError', here, badAddress],
     ['CustomSearchClient: timeout', custom(() => () => Promise.reject('timeout')), undefined],
-  ])('finds nothing, and logs "%s" without a secret', async (line, source, answer) => {
+  ])('finds nothing, tells why, and logs "%s" without a secret', async (line, source, answer) => {
     const log = captureLog();
     serve(answer);
-    expect(await search(source, anyText('a'))).toEqual([]);
+    const onFailure = vi.fn();
+    expect(await search(source, anyText('a'), undefined, onFailure)).toEqual([]);
+    expect(onFailure).toHaveBeenCalledOnce();
     expect(log()).toContain(line);
-    expect(log()).not.toContain('secret');
+    expect(`${log()} ${onFailure.mock.lastCall![0].error}`).not.toContain('secret');
   });
 
   it('of a script gets the text once, and its features are converted', async () => {

@@ -83,11 +83,12 @@ export function resultsOf<R>(answer: unknown): R[] {
 const withoutSecrets = (reason: string): string =>
   reason.replace(/\/\/[^\s/]*@/g, '//').replace(/\?\S+/g, '?…');
 
-/** For services whose failure counts as having found nothing. */
+/** For services whose failure is an empty page. The page says why, so that the user is not told "nothing found". */
 export const emptyOnFailure =
   (log: (reason: string) => void, download: Download): Download =>
   (signal) =>
     download(signal).catch((error) => {
-      if (!signal?.aborted) log(withoutSecrets(errorText(error)));
-      return emptyPage;
+      const reason = withoutSecrets(errorText(error));
+      if (!signal?.aborted) log(reason);
+      return { ...emptyPage, failure: new Error(reason) };
     });

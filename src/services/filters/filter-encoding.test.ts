@@ -67,6 +67,14 @@ describe.each([
         ' wildCard="*" singleChar="?" escapeChar="\\"',
       ),
     ],
+    [
+      comparing('propertyIsLike', 'a?\\*\\\\b\\c\\'),
+      of(
+        'PropertyIsLike',
+        named('name') + literal('a?\\*\\\\b\\\\c\\\\*'),
+        ' wildCard="*" singleChar="?" escapeChar="\\"',
+      ),
+    ],
     [comparing('propertyIsEqualTo', '  '), of('PropertyIsEqualTo', named('name') + literal(''))],
     [comparing('propertyIsEqualTo', 0), of('PropertyIsEqualTo', named('name') + literal('0'))],
     [node('propertyIsBetween', { upperBoundary: 9, valueReference: 'n', lowerBoundary: '1' }), range],

@@ -71,8 +71,11 @@ type Content = (operands: Operands, context: Context) => string;
 const comparison: Content = (operands, context) =>
   property(operands, context) + textElement(context, 'Literal', textOf(operands, 'literal'));
 
-const beginning: Content = (operands, context) =>
-  property(operands, context) + textElement(context, 'Literal', `${textOf(operands, 'literal')}*`);
+/** Wildcards keep their meaning. A backslash that escapes none stands for itself: at the end it would take the "*". */
+const beginning: Content = (operands, context) => {
+  const pattern = textOf(operands, 'literal').replace(/\\[*?\\]?/g, (escaped) => escaped.padEnd(2, '\\'));
+  return property(operands, context) + textElement(context, 'Literal', `${pattern}*`);
+};
 
 const range: Content = (operands, context) => {
   const boundary = (name: string, kind: LeafOperator) =>

@@ -37,6 +37,8 @@ export interface ResultPage<F = Feature> {
   readonly results: readonly F[];
   /** No further page follows. */
   readonly final: boolean;
+  /** Why the page is empty, from a client that answers a failure so. It has been logged. */
+  readonly failure?: Error;
 }
 
 /** Fetches the next page. The signal tells that its reader has gone. */

@@ -269,11 +269,15 @@ describe('search results', () => {
   const pinAt = async (latitude: number, longitude: number, properties = {}) =>
     new Feature(new Point(await models.crsManager.getCRS('EPSG:4326'), [latitude, longitude]), properties);
 
-  async function showResults(tooltipManager?: Map2DTooltipManager) {
-    await openMap();
+  async function showResults(tooltipManager?: Map2DTooltipManager, crsCode?: string) {
+    await openMap(crsCode);
     const records = new Subject<Feature>();
     const provider = { getRecordset: async () => ({ getRecords: () => records }) };
-    const { layer } = await createLayer(searchLayerCreator(provider, tooltipManager), { service: {} });
+    const { layer } = await createLayer(
+      searchLayerCreator(provider, tooltipManager),
+      { service: {} },
+      crsCode,
+    );
     const listener = { ...deaf, onLoad: vi.fn(), onFailure: vi.fn() };
     widget.addLayer(layer, listener);
     return { records, layer, listener, pins: () => (layer as L.FeatureGroup).getLayers() as L.Marker[] };
@@ -287,6 +291,15 @@ describe('search results', () => {
     records.error(new Error('no answer'));
     expect(pins()).toHaveLength(1);
     expect(listener.onFailure).toHaveBeenCalledOnce();
+  });
+
+  it.each([
+    ['EPSG:3857', [21, 2, 110]],
+    ['EPSG:2180', [21, 2]],
+  ])('in %s leave out what the projection would put on the wrong land', async (crsCode, longitudes) => {
+    const { records, pins } = await showResults(undefined, crsCode);
+    for (const place of [await pinAt(52, 21), await pinAt(49, 2), await pinAt(-1, 110)]) records.next(place);
+    expect(pins().map((pin) => pin.getLatLng().lng)).toEqual(longitudes);
   });
 
   it('are no longer read once they have left the map', async () => {

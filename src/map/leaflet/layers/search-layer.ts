@@ -1,7 +1,7 @@
 import L from 'leaflet';
 import type { Subscription } from 'rxjs';
 import type { SearchRecordsetProvider } from '../../../data';
-import type { Feature } from '../../../geo';
+import { type CrsBase, type Feature, isNearAreaOf } from '../../../geo';
 import type { LayerCreator } from '../../legend-display';
 import { latLngDefinition } from '../../map-renderer';
 import { GeoJsonMap2DFactory } from '../features/widget-layers';
@@ -11,6 +11,17 @@ import type { Map2DTooltipManager } from './search-tooltips';
 /** Asked of each source. Search services have limits of their own. */
 const mostResults = 10;
 const shapes = new GeoJsonMap2DFactory<L.Layer & { toGeoJSON(): unknown }>(L as never);
+
+function isFarAway(shape: L.Layer, crs: CrsBase): boolean {
+  const box = L.featureGroup([shape]).getBounds();
+  if (!box.isValid()) return false;
+  return !isNearAreaOf(crs, {
+    west: box.getWest(),
+    south: box.getSouth(),
+    east: box.getEast(),
+    north: box.getNorth(),
+  });
+}
 
 /** Shows what a search finds as it arrives: points as pins, anything else as its shape. */
 export const searchLayerCreator =
@@ -29,7 +40,7 @@ export const searchLayerCreator =
     const layer = L.featureGroup();
     const show = (feature: Feature): void => {
       const shape = shapes.createFeatureFromInternal(feature);
-      if (shape === undefined) return;
+      if (shape === undefined || isFarAway(shape, cluster.crs)) return;
       if (shape instanceof L.Marker) {
         // The list names the hits for keys and screen readers, and a pin without a pop-up must not swallow a drag.
         L.setOptions(shape, {
