@@ -1,4 +1,4 @@
-import type { ComparisonFilter, FilterAsset } from '../model/filter-tree';
+import { type ComparisonFilter, type FilterAsset, leafValues } from '../model/filter-tree';
 import type { SearchableModelBase } from '../model/searches';
 
 /** Stands for whatever a service searches by itself. */
@@ -28,6 +28,6 @@ export const anyOf = (filters: readonly FilterAsset[]): FilterAsset =>
 
 /** What a search client reads of a filter. An "or" has no operands of these kinds. */
 export function operandOf(filter: FilterAsset | null | undefined, kind: 'literal' | 'valueReference') {
-  const operand = filter?.operands?.find(({ operator }) => operator === kind);
-  return operand !== undefined && 'value' in operand ? String(operand.value) : undefined;
+  const [value] = leafValues(filter?.operands ?? [], kind);
+  return value === undefined ? undefined : String(value);
 }
