@@ -6,7 +6,13 @@ import type { Models } from '../../model/models';
 import { ko } from '../../view/kit';
 import { capturedPath, type VideoPlayer } from './file-controllers';
 import type { MediaText } from './media-alerts';
-import { controlTemplate, loaderTemplate, PreviewScreen } from './preview-screen';
+import {
+  absenceTemplate,
+  controlTemplate,
+  loaderTemplate,
+  noPictureTemplate,
+  PreviewScreen,
+} from './preview-screen';
 
 /** The two ways to a new file. Each answers its path, and fails when the user cancels. */
 interface CaptureSources {
@@ -76,7 +82,8 @@ const photoTemplate = `
   <img decoding="async" draggable="false" data-bind="attr: { src: src, alt: title }, event: { load: onLoad, error: onError }" />
   <!-- /ko -->
   <!-- ko if: isFetching -->${loaderTemplate}<!-- /ko -->
-  <span class="icon-no-picture" data-bind="visible: src() === null || isBroken()"></span>
+  <!-- ko if: src() === null -->${absenceTemplate}<!-- /ko -->
+  <!-- ko if: isBroken -->${noPictureTemplate(`'Cannot be read'`)}<!-- /ko -->
 </div>
 ${captureControls('PhotoPreview', 'Take Photo', 'icon-camera', 'icon-gallery')}`;
 

@@ -1,7 +1,8 @@
 import type { BlobStore } from '../../data';
 import type { Activatable } from '../../interaction/modes/modes';
 import type { ActiveModelHandle } from '../../kernel/handles';
-import { type BlobAttributeModel, storeFile, writeField } from './blob-attribute';
+import { ko } from '../../view/kit';
+import { type BlobAttributeModel, type FieldFile, storeFile, writeField } from './blob-attribute';
 import type { MediaAlerts } from './media-alerts';
 import type { PreviewScreen } from './preview-screen';
 
@@ -28,18 +29,35 @@ export function EditPhotoModeController(
 ): Activatable {
   // Not read from the handle again: a tap that slips in before the screen covers the panel loads another field.
   let opened: BlobAttributeModel | undefined;
+  /** The field's own file, as the user has seen it. */
+  let shownSrc: string | null = null;
+  let following: ko.Computed | undefined;
+
+  /** A file that was still on its way at the tap shows when it arrives, unless the user is making another. */
+  function follow({ state, src }: FieldFile): void {
+    screen.fileState(state());
+    if (screen.mode.peek() === 'edit') return;
+    shownSrc = src();
+    screen.src(shownSrc);
+  }
+
   return {
     async activate() {
       // An empty handle would wait for its first field, and all sub-modes with it.
       if (await blobAttributeModelHandle.hasModel()) opened = await blobAttributeModelHandle.getModel();
-      if (opened) screen.show({ value: opened.src, mode: opened.mode, title: opened.blobData.title });
+      if (opened === undefined) return;
+      const { src, mode, blobData: field } = opened;
+      shownSrc = src;
+      screen.show({ value: src, mode, title: field.title });
+      following = ko.computed(() => follow(field.metadata));
     },
     /** Whatever fails, the screen closes. */
     async deactivate() {
       if (opened === undefined) return;
+      following?.dispose();
       try {
         const path = await screen.getValue();
-        if (path !== opened.src) writeField(await storeFile(blobStore, opened, path));
+        if (path !== shownSrc) writeField(await storeFile(blobStore, opened, path));
       } catch (error) {
         alerts.tellNotStored(error);
       }

@@ -20,6 +20,7 @@ import { createMedia } from '.';
 import type { MediaField } from './blob-attribute';
 import { type AudioFieldHelper, PhotoFieldHelper } from './media-field-helpers';
 import { createReadMediaKinds } from './media-kinds';
+import { SignatureCanvas } from './signature-canvas';
 
 const referenceTo = (contentType: string) =>
   JSON.stringify(new BlobModel(null, { contentType }, 'https://former.example', '7').toAsset());
@@ -246,6 +247,32 @@ describe('a screen', () => {
     },
   );
 
+  test.each([
+    ['photo', 'Medium'],
+    ['signature', 'Add Signature'],
+  ] as const)('opened before its %s is there waits for it, and says when it fails', async (type, name) => {
+    const arrival = createDeferred<Response>();
+    const { tap, leave, changes, fetched, field } = await openField(type, referenceTo('image/svg+xml'), {
+      download: () => arrival.promise,
+    });
+    // No worker serves the device's files to this page.
+    const hush = (event: Event) => event.stopPropagation();
+    document.addEventListener('error', hush, { capture: true });
+    onTestFinished(() => document.removeEventListener('error', hush, { capture: true }));
+    const screen = page.getByRole('dialog', { name });
+    const inScreen = (selector: string) => screen.element().querySelector(selector);
+    await tap();
+    await expect.poll(() => inScreen('.bounceLoader')).not.toBeNull();
+    arrival.resolve(new Response('', { status: 503 }));
+    await expect.element(screen.getByText('Not loaded')).toBeVisible();
+    fetched.mockResolvedValue(new Response('picture'));
+    for (const state of ['offline', 'online']) document.dispatchEvent(new Event(state));
+    await expect.poll(field.metadata.state).toBe('ready');
+    expect(inScreen('img')?.getAttribute('src')).toBe(field.metadata.src());
+    await leave();
+    expect(changes).toEqual([]);
+  });
+
   test('closes with its panel', async () => {
     const { tap, panelModes } = await openField('photo', '');
     await tap();
@@ -369,6 +396,39 @@ describe('a signature', () => {
     });
     await picture.decode();
     expect(picture.naturalWidth - picture.naturalHeight).toBeCloseTo(100, -1);
+  });
+
+  test('that arrives under an empty sheet is not taken for erased', async () => {
+    const arrival = createDeferred<Response>();
+    const { tap, leave, changes, settled } = await openField('signature', referenceTo('image/svg+xml'), {
+      editMode,
+      download: () => arrival.promise,
+    });
+    await tap();
+    await expect.poll(controls).toContain('Erase');
+    arrival.resolve(new Response('former'));
+    await settled();
+    await leave();
+    expect(changes).toEqual([]);
+  });
+
+  test('that is loaded into a sheet comes out again as a picture, with nothing that runs', async () => {
+    const surface = document.body.appendChild(document.createElementNS('http://www.w3.org/2000/svg', 'svg'));
+    onTestFinished(() => surface.remove());
+    const canvas = new SignatureCanvas(surface, new Lifetime());
+    canvas.setSvg(
+      '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 1"><script>ż</script><path d="M0 0h2v1H0" fill="#f00"/></svg>',
+    );
+    canvas.setSvg('');
+    expect([canvas.isEmpty(), surface.querySelector('script')]).toEqual([false, null]);
+    const picture = new Image();
+    picture.src = `data:image/svg+xml,${encodeURIComponent(canvas.getSvg())}`;
+    await picture.decode();
+    const context = new OffscreenCanvas(9, 9).getContext('2d')!;
+    context.drawImage(picture, 0, 0, 9, 9);
+    expect([...context.getImageData(4, 4, 1, 1).data]).toEqual([255, 0, 0, 255]);
+    canvas.clear();
+    expect(canvas.isEmpty()).toBe(true);
   });
 
   test.each<[string, unknown[]]>([

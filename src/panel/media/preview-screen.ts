@@ -3,6 +3,7 @@ import { merge, type Observable, Subject } from 'rxjs';
 import { ko } from '../../view/kit';
 import { parseTemplate } from '../../view/markup';
 import { coverSiblings, escapeStream } from '../../view/page-element';
+import type { FileState } from './blob-attribute';
 import type { MediaText } from './media-alerts';
 
 /** What a screen is opened with. */
@@ -15,6 +16,21 @@ export interface PreviewModel {
 
 export const loaderTemplate = `
 <span class="bounceLoader animate"><span class="bounceFirst"></span><span class="bounceSecond"></span><span class="bounceThird"></span></span>`;
+
+/** @param key the expression of the key of the text that says why */
+export const noPictureTemplate = (key: string): string => `
+<p class="preview-absence"><span class="icon-no-picture"></span><span data-bind="text: text('Media', ${key})"></span></p>`;
+
+/** Stands in for a picture that is not there. */
+export const absenceTemplate = `
+<!-- ko if: fileState() === 'fetching' -->${loaderTemplate}<!-- /ko -->
+<!-- ko if: absence -->${noPictureTemplate('absence()')}<!-- /ko -->`;
+
+const absences: Partial<Record<FileState, string>> = {
+  empty: 'No file',
+  failed: 'Not loaded',
+  unreadable: 'Cannot be read',
+};
 
 /** @param label the expression of its text, which shows only where there is room */
 export const controlTemplate = (icon: string, label: string, bindings: string): string => `
@@ -35,6 +51,10 @@ export abstract class PreviewScreen {
   readonly src = ko.observable<string | null>(null);
   readonly mode = ko.observable('preview');
   readonly title = ko.observable('');
+  /** How the field's own file stands. */
+  readonly fileState = ko.observable<FileState>('empty');
+  /** The key of the text that says why there is no picture. */
+  readonly absence = ko.pureComputed(() => absences[this.fileState()]);
   /** The user's wishes to leave, by the screen's own means. */
   readonly goBackStream: Observable<unknown>;
   private readonly backClicks = new Subject<void>();

@@ -3,7 +3,7 @@ import type { Platform } from '../../device/platform';
 import { IdGen } from '../../kernel/ids';
 import type { Lifetime } from '../../kernel/lifetime';
 import type { MediaText } from './media-alerts';
-import { controlTemplate, type PreviewModel, PreviewScreen } from './preview-screen';
+import { absenceTemplate, controlTemplate, type PreviewModel, PreviewScreen } from './preview-screen';
 import { SignatureCanvas } from './signature-canvas';
 
 const template = `
@@ -11,7 +11,8 @@ const template = `
   <div class="signature-area" data-bind="css: { writing: mode() === 'edit' }">
     <span class="signature-hint" data-bind="visible: mode() === 'edit', text: text('Signature', 'Sign here')"></span>
     <svg class="signature-canvas" data-bind="visible: mode() === 'edit'"></svg>
-    <!-- ko if: mode() !== 'edit' && src() -->
+    <!-- ko if: mode() !== 'edit' && fileState() !== 'ready' -->${absenceTemplate}<!-- /ko -->
+    <!-- ko if: mode() !== 'edit' && fileState() === 'ready' -->
     <img draggable="false" alt="" data-bind="attr: { src: src }" />
     <!-- /ko -->
   </div>
