@@ -1,4 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { createDeferred } from '../../kernel/promises';
 import type { CapturedFile } from '../bridge';
 import { createCamera, createCapture } from './camera';
 import { PrivateFiles } from './file-system';
@@ -18,9 +19,8 @@ function redStream(): MediaStream {
   };
   draw();
   const timer = setInterval(draw, 20);
-  const stream = canvas.captureStream();
-  stream.getTracks()[0]!.addEventListener('ended', () => clearInterval(timer));
-  return stream;
+  onTestFinished(() => clearInterval(timer));
+  return canvas.captureStream();
 }
 
 /** A busy machine takes its time. */
@@ -41,6 +41,19 @@ const photo = () =>
       quality: 25,
     }),
   );
+
+const record = () =>
+  new Promise<readonly CapturedFile[]>((resolve, reject) =>
+    createCapture(files).captureVideo(resolve, reject, { limit: 1, duration: 0, quality: 0 }),
+  );
+
+function afterStart(act: (recorder: MediaRecorder) => void): void {
+  const { start } = MediaRecorder.prototype;
+  vi.spyOn(MediaRecorder.prototype, 'start').mockImplementation(function (this: MediaRecorder) {
+    start.call(this);
+    act(this);
+  });
+}
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -81,14 +94,23 @@ test('offers a file where there is no camera', async () => {
   expect(await (await files.fileAt(await taken)).text()).toBe('picture');
 });
 
+test('a video that is stopped before its first picture is none', async () => {
+  useCamera(redStream);
+  afterStart((recorder) => recorder.stop());
+  const recorded = record();
+  (await button('Record')).click();
+  await expect(recorded).rejects.toThrow('Nothing was recorded');
+});
+
 test('records a video that the player shows and closes at its end', async () => {
   useCamera(redStream);
-  const recorded = new Promise<readonly CapturedFile[]>((resolve, reject) =>
-    createCapture(files).captureVideo(resolve, reject, { limit: 1, duration: 0, quality: 0 }),
-  );
+  const started = createDeferred<unknown>();
+  afterStart((recorder) => recorder.addEventListener('start', started.resolve));
+  const recorded = record();
   (await button('Record')).click();
   const stop = await button('Stop');
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  // A recorder says so once it has encoded its first picture.
+  await started.promise;
   stop.click();
   const [video] = await recorded;
 

@@ -73,7 +73,10 @@ async function recordStream(
   if (seconds > 0) screen.lifetime.timeout(() => recorder.stop(), seconds * 1000);
   pressOf(screen, stopIcon, 'Stop').then(() => recorder.stop());
   await stopped;
-  return files.saveTemporary(new Blob(parts), `.${format}`);
+  const recording = new Blob(parts);
+  // Stopped before its first picture or sound, it would replace a good file with one that cannot be played.
+  if (recording.size === 0) throw new Error('Nothing was recorded');
+  return files.saveTemporary(recording, `.${format}`);
 }
 
 /** Answers nothing when there is no such device, or the user doesn't allow its use. */
