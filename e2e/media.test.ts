@@ -63,12 +63,14 @@ function withMedia(user: User) {
   };
 }
 
-/** The feature service's towns get this photo in place of their own. */
-const withPhotoId = (id: string) => (user: User) =>
+const withFeatures = (change: (answer: string) => string) => (user: User) =>
   user.page.route('**/wfs*', async (route) => {
     const response = await route.fetch();
-    await route.fulfill({ response, body: (await response.text()).replace(/photo-\d+/g, id) });
+    await route.fulfill({ response, body: change(await response.text()) });
   });
+
+/** The feature service's towns get this photo in place of their own. */
+const withPhotoId = (id: string) => withFeatures((answer) => answer.replace(/photo-\d+/g, id));
 
 const upload = (demo: Demo, id: string, body: Uint8Array<ArrayBuffer>) =>
   fetch(`${demo.address}/blobs/${id}`, { method: 'PUT', body, headers: { 'Content-Type': 'image/jpeg' } });
@@ -123,6 +125,45 @@ test.concurrent('a report opens outside the page', async ({ openMap, expect }) =
   }, address);
   expect(opened).toEqual(['application/pdf', '%PDF']);
 });
+
+test.concurrent.for([
+  ['text/html', 'html', '<!doctype html><body>'],
+  ['image/svg+xml', 'svg', '<svg xmlns="http://www.w3.org/2000/svg">'],
+])(
+  'an attachment of %s never runs in the page’s origin',
+  async ([type, extension, start], { openMap, demo, expect }) => {
+    const body = `${start}<script>localStorage.ran = 'yes'</script></svg>`;
+    await fetch(`${demo.address}/blobs/hostile`, { method: 'PUT', body, headers: { 'Content-Type': type! } });
+    const asHostile = (text: string) =>
+      text.replaceAll('application/pdf', type!).replace(/report-\d+/g, 'hostile');
+    const user = await openMap('World map', {
+      change(document, own) {
+        above(warsaw).change?.(document, own);
+        return JSON.parse(asHostile(JSON.stringify(document)));
+      },
+      prepare: withFeatures(asHostile),
+    });
+    const { page } = user;
+    const { field, tapTown, expectCaption, pictureIn } = withMedia(user);
+    await tapTown();
+    await expectCaption('Report', 'Open file');
+    const [download] = await Promise.all([page.waitForEvent('download'), field('Report').tap()]);
+    expect(download.suggestedFilename()).toBe(`hostile.${extension}`);
+
+    // Its address on the device is easy to guess, and a link or a frame may lead there.
+    await pictureIn('.photo-container');
+    const photo = await page.locator('.photo-container img').getAttribute('src');
+    const address = new URL(`hostile.${extension}`, photo!).href;
+    expect(await page.evaluate(async (own) => (await fetch(own)).text(), address)).toBe(body);
+    await page.evaluate(async (src) => {
+      const frame = document.body.appendChild(Object.assign(document.createElement('iframe'), { src }));
+      await new Promise((resolve) => frame.addEventListener('load', resolve));
+    }, address);
+    const tab = await page.context().newPage();
+    await tab.goto(address).catch(() => {});
+    expect(await page.evaluate('localStorage.ran')).toBeUndefined();
+  },
+);
 
 test.concurrent('a recording plays, and an added file lasts until the panel closes', async ({
   openMap,

@@ -55,6 +55,8 @@ export function serveFiles(worker: ServiceWorkerScope, baseAddress: string, page
 
 /** Files come from outside: they are shown and read, but never run as the page's own scripts or documents. */
 const ADMITTED_USES: readonly RequestDestination[] = ['', 'image', 'audio', 'video'];
+/** For a browser that does not tell a document's request from the page's own reading. */
+const headers = { 'Content-Security-Policy': 'sandbox' };
 
 export async function respond(
   files: PrivateFiles,
@@ -64,7 +66,8 @@ export async function respond(
   try {
     if (!ADMITTED_USES.includes(destination)) throw new Error('Not admitted');
     // A "?" or "#" is a part of the name where such a file exists.
-    return new Response(await files.fileAt(url).catch(() => files.fileAt(url.replace(/[?#].*/s, ''))));
+    const file = await files.fileAt(url).catch(() => files.fileAt(url.replace(/[?#].*/s, '')));
+    return new Response(file, { headers });
   } catch {
     return new Response(null, { status: 404 });
   }

@@ -61,8 +61,12 @@ test('opens what the browser shows in a tab and hands over the rest', async () =
   });
   const opener = new FileOpener(createFileOpener(files));
   await file.save(`${base}a.bin`, 'a');
-  for (const type of ['application/pdf', 'text/html', 'image/svg+xml'])
-    await opener.open(`${base}a.bin`, type);
-  expect(clicked.map(({ target, download }) => target || download)).toEqual(['_blank', 'a.bin', 'a.bin']);
+  const shown = ['application/pdf', 'image/png'];
+  const handedOver = ['text/html', 'image/svg+xml', 'video/any+xml', 'image/png,text/html'];
+  for (const type of [...shown, ...handedOver]) await opener.open(`${base}a.bin`, type);
+  expect(clicked.map(({ target, download }) => target || download)).toEqual([
+    ...shown.map(() => '_blank'),
+    ...handedOver.map(() => 'a.bin'),
+  ]);
   await expect(opener.open(`${base}missing.pdf`, 'application/pdf')).rejects.toThrow('File not found');
 });

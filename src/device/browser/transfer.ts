@@ -24,8 +24,11 @@ export const createFileTransfer = (files: PrivateFiles, silence = 30_000): FileT
   },
 });
 
-/** What the browser shows itself, and where nothing in a file can run as a part of this page's origin. */
-const SHOWN_TYPES = /^(application\/pdf$|text\/plain$|audio\/|video\/|image\/(?!svg))/i;
+/**
+ * What the browser shows itself, and where nothing in a file can run as a part of this page's origin. Whatever ends
+ * in "+xml" may hold scripts, and of a list of types the browser takes the last.
+ */
+const SHOWN_TYPES = /^(application\/pdf|text\/plain|(audio|video|image)\/[\w.-]+)$/i;
 
 /** Shows a file in a tab of its own, or hands it over as a download, which the user's own apps open. */
 export const createFileOpener = (files: PrivateFiles): FileOpenerPlugin => ({
