@@ -1,13 +1,15 @@
-import { createData, type DataInputs } from '../src/data';
+import { BlobModel, createData } from '../src/data';
 import { createBrowserBridge } from '../src/device/browser/browser-bridge';
 import { announceDeviceEvents } from '../src/device/browser/page-events';
 import { createPlatform } from '../src/device/platform';
+import { I18n } from '../src/kernel/i18n';
 import { Lifetime } from '../src/kernel/lifetime';
 import { createMapGestures } from '../src/map';
 import { createMapAdapter } from '../src/map/leaflet';
 import { modelsOf } from '../src/model/fixture';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { createServices } from '../src/services';
+import { createRestClients } from '../src/startup/rest-clients';
 import { createWorkspace } from '../src/workspace/compose';
 
 const bridge = createBrowserBridge(new URL('bridge.js', location.href).href);
@@ -29,7 +31,7 @@ export async function openMap(document: ConfigurationDocument, container: HTMLEl
     models,
     services,
     workspace,
-    shell: { platform } as DataInputs['shell'],
+    shell: { platform, ...createRestClients('test-device'), i18nControlsTranslator: new I18n({}) },
     lifetime,
   });
   const gestures = createMapGestures();
@@ -44,6 +46,8 @@ export async function openMap(document: ConfigurationDocument, container: HTMLEl
     mapadapter,
     widget,
     data,
+    platform,
+    BlobModel,
     eventDispatcher: gestures.extendedMapEventDispatcher,
     lifetime,
   };

@@ -2,15 +2,7 @@ import type { createPlatform } from '../device/platform';
 import type { Shell } from '../interaction/control';
 import { checkIfIsBoolean, checkIfIsPlainObject, type PlainObject } from '../kernel/checks';
 import { ActiveModelHandle } from '../kernel/handles';
-import {
-  convertMime,
-  createHttpClient,
-  failFromStatus,
-  type HttpClient,
-  type HttpResponse,
-  timeoutAfter,
-  withHeaders,
-} from '../kernel/http';
+import type { HttpClient, HttpResponse } from '../kernel/http';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
 import { createDialogController } from '../view/dialogs';
@@ -39,6 +31,7 @@ import {
 import { ConfigurationEulaAcceptator, LocalStorageEulaAcceptator, PlatformEulaProvider } from './eula';
 import { EulaViewModel, eulaTemplate } from './eula-screen';
 import { type ApplicationContext, Initializer } from './initializer';
+import { createRestClients } from './rest-clients';
 import { SignInScreenViewModel, signInScreenTemplate } from './sign-in-screen';
 import { createSignOutController, type SignOutController } from './sign-out';
 import { StartScreenViewModel, startScreenTemplate } from './start-screen';
@@ -102,15 +95,9 @@ export async function createStartUp<Api>({
   const platform = await logStep(logger, 'Waiting for the device', () => device.ready);
   const { localStorage, asyncStorage, secureStorage, networkConnectionStatusProvider } = platform;
 
-  const mobileHeaders = withHeaders({ 'mobile-id': platform.devicePlugin.uuid });
-  const jsonRestClient = createHttpClient(
-    convertMime(),
-    timeoutAfter(30_000),
-    failFromStatus(),
-    mobileHeaders,
+  const { jsonRestClient, simpleRestClient, uploadRestClient } = createRestClients(
+    platform.devicePlugin.uuid,
   );
-  const simpleRestClient = createHttpClient(timeoutAfter(30_000), failFromStatus(), mobileHeaders);
-  const uploadRestClient = createHttpClient(timeoutAfter(50 * 60_000), failFromStatus(), mobileHeaders);
   const readJson = createJsonReader(jsonRestClient);
 
   const [settings, texts] = await Promise.all([

@@ -46,6 +46,7 @@ const contentTypeExtensionMap = new Map<unknown, string>([
   ['application/x-javascript', 'js'],
   ['application/xml', 'xml'],
   ['audio/mpeg', 'mp3'],
+  ['audio/wav', 'wav'],
   ['image/bmp', 'bmp'],
   ['image/jpeg', 'jpg'],
   ['image/png', 'png'],
@@ -58,6 +59,9 @@ const contentTypeExtensionMap = new Map<unknown, string>([
   ['video/mp4', 'mp4'],
   ['video/x-msvideo', 'avi'],
 ]);
+
+/** So far into a text a web page has shown that it is one. */
+const pageStart = 512;
 
 const logger = getLogger('BlobStore');
 
@@ -109,7 +113,10 @@ export class BlobStore {
       const isPageUnasked =
         isPageType(downloaded?.contentType) && !isPageType(blob.getProperties().contentType);
       // As the sign-in of a hotel's network sends one for any address. Careless services call everything a page.
-      if (isPageUnasked && beginsAsPage(await file.read(part))) {
+      if (
+        isPageUnasked &&
+        beginsAsPage(new TextDecoder().decode((await file.read(part)).slice(0, pageStart)))
+      ) {
         throw new Error('InvalidResponse: a web page came in place of the blob');
       }
       await file.move(part, path);
@@ -130,10 +137,14 @@ export class BlobStore {
       );
     const entity = await shell.platform.file.read(this.pathOf(blob));
     const headers = { 'Content-Type': blob.getProperties().contentType ?? 'application/octet-stream' };
-    const { status } = await shell
+    const { status, entity: answer } = await shell
       .uploadRestClient({ path: addressOf(blob), method: 'PUT', entity, headers })
       .catch((error) => responseIn(error) ?? Promise.reject(failure(errorText(error), error)));
     if (status.code < 200 || status.code > 299) throw failure(`${status.code} - ${status.text}`);
+    // A sign-in page, sent at once or after a redirect that the browser follows unasked. A service's own page says 201.
+    if (status.code === 200 && typeof answer === 'string' && beginsAsPage(answer)) {
+      throw failure('InvalidResponse: a web page came in place of the answer');
+    }
     logger.debug('Blob successfully uploaded');
   }
 
@@ -158,8 +169,8 @@ const addressOf = (blob: BlobModel): string => joinPath(blob.getServiceUrl(), pa
 const isPageType = (contentType: unknown): boolean =>
   typeof contentType === 'string' && mediaType(contentType) === 'text/html';
 
-const beginsAsPage = (bytes: ArrayBuffer): boolean =>
-  /<(!doctype html|html|head|body|meta)\b/i.test(new TextDecoder().decode(bytes.slice(0, 512)));
+const beginsAsPage = (text: string): boolean =>
+  /<(!doctype html|html|head|body|meta)\b/i.test(text.slice(0, pageStart));
 
 const responseIn = (error: unknown): HttpResponse | undefined =>
   error instanceof HttpError ? error.response : undefined;
