@@ -50,6 +50,7 @@ export async function createMapApplication(
   const services: Services = createServices({
     models,
     backendRestClient: shell.jsonRestClient,
+    qaptDataContractNamespace: shell.developmentConfiguration.qaptDataContractNamespace,
     extendedFormatTranslatorRepositoryPatterns: map2dTranslators,
     // Symbols may lie in the databases on the device, which the data room opens.
     extendedImageProviderMap: {

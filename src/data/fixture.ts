@@ -26,6 +26,7 @@ export function createDataContext(
   const services = createServices({
     models,
     backendRestClient: () => Promise.reject(new Error('no backend')),
+    qaptDataContractNamespace: 'urn:test',
   });
   const workspace = createWorkspace({ models, services, activeSearchHandleMain: { loadModel: () => {} } });
   const data = createData({

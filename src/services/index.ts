@@ -43,7 +43,6 @@ export type { FeatureTypeMetadataProvider } from './feature-type-metadata';
 export type { FilterConverter } from './filters/filter-converter';
 export type { ImageProvider, ImageProviderMap } from './image-providers';
 export type { OperationUrlProvider } from './operation-addresses';
-export { qaptDataContractNamespace } from './requests/qapt-contracts';
 export type * from './requests/query-client';
 
 export interface ServicesInputs {
@@ -60,6 +59,8 @@ export interface ServicesInputs {
   readonly extendedFormatCrsExtractorFactoryPatterns?: readonly FactoryPattern<FormatCrsExtractor>[];
   /** Whether a WFS read ends the last one with the same client id. */
   readonly shouldInterruptOnNewRequest?: boolean;
+  /** The publishing service names each kind of record in a request by its contract, a colon and this. */
+  readonly qaptDataContractNamespace?: string | undefined;
 }
 
 const isPageSecure = (): boolean => location.protocol === 'https:';
@@ -77,6 +78,7 @@ export function createServices({
   extendedConnectionClientMatchers = [],
   extendedFormatCrsExtractorFactoryPatterns = [],
   shouldInterruptOnNewRequest = true,
+  qaptDataContractNamespace = '',
 }: ServicesInputs) {
   const { modelManager, crsManager, coordinatesTransformer } = models;
   /** Answers bodies: JSON as values, anything else as text or bytes. */
@@ -129,6 +131,7 @@ export function createServices({
     defaultIdProvider,
     imageProvider: createImageProvider(extendedImageProviderMap),
     restClient,
+    qaptDataContractNamespace,
     formatTranslatorRepository,
     backendConnectionManager,
     wmsQuobeCapabilitiesDetector,

@@ -53,7 +53,7 @@ export type { SimpleUserInfoModel } from './user-info';
 /** What lives as long as the page and is shared by every loaded map application. */
 export interface StartParts extends Shell {
   /** The deployment's own settings, which hold records for every map, too. */
-  readonly developmentConfiguration: PlainObject;
+  readonly developmentConfiguration: Settings;
   /** Reads and writes JSON, fails after 30 seconds of silence or from status 400, and answers whole responses. */
   readonly jsonRestClient: HttpClient<HttpResponse>;
   /** The same client for bodies of any kind. */
@@ -265,6 +265,8 @@ interface Settings extends PlainObject {
     readonly username: string;
     readonly password: string;
   };
+  /** Only a deployment with published maps needs it. */
+  readonly qaptDataContractNamespace?: string;
 }
 
 /** The deployment's own settings. Without them nothing starts. */

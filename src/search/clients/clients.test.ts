@@ -5,7 +5,6 @@ import { mapCrs } from '../../geo/crs-fixture';
 import type { PlainObject } from '../../kernel/checks';
 import { QueryFsdModel } from '../../model/composed-sources';
 import type { FilterAsset } from '../../model/filter-tree';
-import { qaptDataContractNamespace } from '../../services';
 import { anyOf, likeMatch } from '../filters';
 import { captureLog, createSearchContext } from '../fixture';
 import { HerePlacesSearchClient } from './here-client';
@@ -147,7 +146,7 @@ describe('a search service', () => {
           body: {
             applicationID: 'city',
             sourceItems: [11, 12].map((Id) => ({
-              __type: `GetFeaturesSourceFeatureClass:${qaptDataContractNamespace}`,
+              __type: 'GetFeaturesSourceFeatureClass:urn:test',
               Id,
               Analysis: { FirstWhereClause: "Name LIKE '%O''Brien%27 %%'" },
               Options: { Limit: 25, GetTotalFeatureCount: true, CrsId: 'EPSG:4326', Mode: 3, Properties: [] },

@@ -10,7 +10,10 @@ import type { Download, QueryOptions, ResultPage, Services } from '../../service
 
 export interface SearchClientInputs {
   readonly models: Pick<Models, 'crsManager' | 'coordinatesTransformer' | 'boundingBoxConverter'>;
-  readonly services: Pick<Services, 'formatTranslatorRepository' | 'restClient'>;
+  readonly services: Pick<
+    Services,
+    'formatTranslatorRepository' | 'restClient' | 'qaptDataContractNamespace'
+  >;
 }
 
 export const lngLatDefinition = { base: 'EPSG:4326', fixedAxes: 'enu' } as const;

@@ -2,7 +2,7 @@ import type * as GeoJson from 'geojson';
 import { fsdSatisfyAnyPattern } from '../../data';
 import { checkThat, isObject, type PlainObject } from '../../kernel/checks';
 import { joinPath } from '../../kernel/http';
-import { type DescriptionAsset, qaptDataContractNamespace, type SearchClient } from '../../services';
+import type { DescriptionAsset, SearchClient } from '../../services';
 import { operandOf } from '../filters';
 import {
   centreOf,
@@ -59,7 +59,7 @@ export const QAPTSearchClient =
       entity: {
         applicationID: application,
         sourceItems: classes.map(({ sourceItemId }) => ({
-          __type: `GetFeaturesSourceFeatureClass:${qaptDataContractNamespace}`,
+          __type: `GetFeaturesSourceFeatureClass:${inputs.services.qaptDataContractNamespace}`,
           Id: sourceItemId,
           Analysis: { FirstWhereClause: `${attribute} LIKE '%${text}%'` },
           Options: { Limit: 25, GetTotalFeatureCount: true, CrsId: 'EPSG:4326', Mode: 3, Properties: [] },

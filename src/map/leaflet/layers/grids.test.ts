@@ -1,4 +1,4 @@
-import type L from 'leaflet';
+import L from 'leaflet';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DatabaseOpener } from '../../../data';
 import { converterBetween, type LatLng, wgs84 } from '../../../geo';
@@ -19,7 +19,7 @@ import { LeafletMap } from '../leaflet-map';
 import '../map.css';
 import { gpkgTileLayerCreator } from './package-tile-layer';
 import { planeOf } from './placement';
-import { qaptLayerCreator } from './qapt-layers';
+import { Map2DQaptNonTiledLayer, Map2DQaptTileLayer, qaptLayerCreator } from './qapt-layers';
 import { wmtsLayerCreator } from './wmts-layer';
 
 const models = modelsOf({ schema: SCHEMA_V10, crses: [...crses] });
@@ -272,6 +272,7 @@ describe('a published map', () => {
     application: 'harbour',
   };
   const source = { type: 'qaptLayer', service, legendEntries: [4, 7].map((Id) => ({ Id, LegendId: 1 })) };
+  const settings = { qaptDataContractNamespace: 'urn:plans' };
   const createClient = () =>
     vi.fn(async (_request: string | HttpRequest): Promise<unknown> => ({ Url: pixel }));
   const requestsOf = (client: ReturnType<typeof createClient>) =>
@@ -280,14 +281,14 @@ describe('a published map', () => {
 
   it('is drawn once for the view, with the east first', async () => {
     const client = createClient();
-    await (await show(qaptLayerCreator(client), source, { crsCode: 'EPSG:2180' })).loaded();
+    await (await show(qaptLayerCreator(settings, client), source, { crsCode: 'EPSG:2180' })).loaded();
     const [{ path, entity, headers }, ...others] = requestsOf(client) as [HttpRequest];
     expect([path, headers, others]).toEqual([
       'https://plans.example/app/v1.0/Stateless/GetMap',
       { 'Content-Type': 'application/json; charset=utf-8' },
       [],
     ]);
-    const __type = expect.stringMatching(/^GetMapSourceLegendItem:./);
+    const __type = 'GetMapSourceLegendItem:urn:plans';
     expect(Object.entries(entity as object)).toEqual(
       Object.entries({
         applicationID: 'harbour',
@@ -308,7 +309,7 @@ describe('a published map', () => {
   it('is drawn in tiles where the style says so', async () => {
     const client = createClient();
     const image = { singleTile: false, format: 'image/jpeg' };
-    await (await show(qaptLayerCreator(client), source, { zoom: 1, image })).loaded();
+    await (await show(qaptLayerCreator(settings, client), source, { zoom: 1, image })).loaded();
     const bodies = requestsOf(client).map(({ entity }) => JSON.parse(JSON.stringify(entity)) as Body);
     // The four quarters of the world.
     expect(
@@ -318,9 +319,30 @@ describe('a published map', () => {
     expect(bodies[0]).not.toHaveProperty('imageFormat');
   });
 
+  it.each([
+    ['the view', Map2DQaptNonTiledLayer, 360],
+    ['tiles of a dense screen', Map2DQaptTileLayer, 512],
+  ])('draws %s anew with other parameters, unless it is to keep them', async (_name, Layer, width) => {
+    vi.spyOn(L.Browser, 'retina', 'get').mockReturnValue(true);
+    const client = createClient();
+    const options = { ...settings, client, applicationID: 'harbour', detectRetina: true };
+    const layer = new Layer(service.url, options);
+    await (await show(async () => ({ displayed: true, layer, type: 'qapt' }), source)).loaded();
+    client.mockClear();
+    layer.setParams({ legendEntries: [{ Id: 9, LegendId: 1 }] }, true);
+    expect(client).not.toHaveBeenCalled();
+    layer.setParams({ format: 'image/png' });
+    expect(requestsOf(client)[0]!.entity).toMatchObject({
+      applicationID: 'harbour',
+      width,
+      imageFormat: 0,
+      sourceItems: [{ Id: 9 }],
+    });
+  });
+
   it('keeps its last picture when the next fails, ends loading, and gives up what is no longer wanted', async () => {
     const client = createClient();
-    const { loaded, onLoad, onFailure } = await show(qaptLayerCreator(client), source);
+    const { loaded, onLoad, onFailure } = await show(qaptLayerCreator(settings, client), source);
     await loaded();
     const [first] = getImages();
     onLoad.mockClear();

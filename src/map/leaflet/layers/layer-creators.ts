@@ -44,7 +44,10 @@ export function createLayerCreators(
     [{ service: { type: 'wmsService' } }, createWmsLayer],
     [{ service: { type: 'zentroPlatformService' } }, createWmsLayer],
     [{ service: { type: 'hereService' } }, createHereLayer],
-    [{ service: { type: 'qaptService' } }, answeringTaps('qapt', qaptLayerCreator(), { models, services })],
+    [
+      { service: { type: 'qaptService' } },
+      answeringTaps('qapt', qaptLayerCreator(services), { models, services }),
+    ],
     [{ service: { type: 'wmtsService' } }, wmtsLayerCreator(capabilities)],
     [
       { service: { type: 'db', dbType: 'gpkg', dataType: 'tiles' } },

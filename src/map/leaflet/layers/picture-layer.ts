@@ -58,7 +58,7 @@ export abstract class PictureLayer extends L.Layer {
   constructor(options: PictureLayerOptions) {
     super();
     L.setOptions(this, options);
-    this.container.style.opacity = String(options.opacity ?? 1);
+    this.setOpacity(options.opacity ?? 1);
   }
 
   /** What shows the view, the most important first. Nothing leaves the layer as it is. */
@@ -90,6 +90,11 @@ export abstract class PictureLayer extends L.Layer {
     this.wanted = [];
     for (const picture of this.placed) this.forget(picture);
     this.container.remove();
+    return this;
+  }
+
+  setOpacity(opacity: number): this {
+    this.container.style.opacity = String(opacity);
     return this;
   }
 

@@ -9,9 +9,9 @@ import {
 } from '../../../kernel/http';
 import { QaptLayerFsd, type QaptLegendEntry } from '../../../model/raster-sources';
 import { appendPath } from '../../../model/service-addresses';
-import { qaptDataContractNamespace } from '../../../services';
+import type { Services } from '../../../services';
 import type { LayerCreator } from '../../legend-display';
-import { pixelsToPlane } from '../widget-crs';
+import { crsOf, pixelsToPlane } from '../widget-crs';
 import { type MapView, type Picture, PictureLayer, type PictureLayerOptions } from './picture-layer';
 import { boxOf, cornersOf } from './placement';
 import { clipToWorld, Map2DNonTiledLayer, type View } from './single-image-layer';
@@ -19,9 +19,25 @@ import { getSources } from './sources';
 
 /** The publishing service draws a picture when it is asked to, and answers where the picture can be had. */
 
-type Draw = (view: View, signal: AbortSignal, subdomain?: string) => Promise<string>;
+/** What is drawn. */
+interface QaptParams {
+  readonly applicationID: string;
+  readonly format: string;
+  readonly legendEntries: readonly QaptLegendEntry[];
+}
 
-const tileSize = 256;
+interface QaptOptions extends PictureLayerOptions, Partial<QaptParams> {
+  readonly client: HttpClient;
+  readonly qaptDataContractNamespace: string;
+}
+
+interface QaptTileOptions extends QaptOptions {
+  /** Pixels. */
+  readonly tileSize?: number;
+  /** On a dense screen, a tile is drawn with twice as many. */
+  readonly detectRetina?: boolean;
+}
+
 const subdomains = 'abc';
 /** Milliseconds after which a picture that is not drawn yet is asked for anew. */
 const drawingTimeout = 60_000;
@@ -30,27 +46,85 @@ const drawingClient: HttpClient = bodyOnly(
 );
 const formatCodes = new Map([['image/png', 0]]);
 
-class Map2DQaptNonTiledLayer extends Map2DNonTiledLayer {
+/** Answers the address of the picture. */
+async function draw(
+  path: string,
+  { client, qaptDataContractNamespace, applicationID = '', format = '0', legendEntries = [] }: QaptOptions,
+  map: L.Map,
+  { box, width, height }: View,
+  signal: AbortSignal,
+): Promise<string> {
+  const answer = await client({
+    path,
+    headers: { 'Content-Type': 'application/json; charset=utf-8' },
+    entity: {
+      applicationID,
+      width,
+      height,
+      scale: '1',
+      imageFormat: formatCodes.get(format),
+      crsId: crsOf(map).code,
+      range: { Bounds: box },
+      sourceItems: legendEntries.map(({ Id, LegendId }, index) => ({
+        __type: `GetMapSourceLegendItem:${qaptDataContractNamespace}`,
+        Id,
+        Locatable: true,
+        Name: index,
+        LegendId,
+      })),
+      filters: [],
+      properties: [],
+    },
+    signal,
+  });
+  const { Url } = (answer ?? {}) as { Url?: unknown };
+  if (typeof Url !== 'string') throw new Error('InvalidResponse: The service named no picture');
+  return Url;
+}
+
+export class Map2DQaptNonTiledLayer extends Map2DNonTiledLayer {
+  declare options: QaptOptions;
+
   constructor(
-    protected readonly getImageUrl: Draw,
-    options: PictureLayerOptions,
+    private readonly url: string,
+    options: QaptOptions,
   ) {
     super(options);
+  }
+
+  /** With `keep`, the picture stays until the map moves. */
+  setParams(params: Partial<QaptParams>, keep = false): this {
+    L.setOptions(this, params);
+    return keep ? this : this.redraw();
+  }
+
+  protected getImageUrl(view: View, signal: AbortSignal): Promise<string> {
+    return draw(L.Util.template(this.url, {}), this.options, this._map, view, signal);
   }
 }
 
 /** Asks for each square of the map's own grid. */
-class Map2DQaptTileLayer extends PictureLayer {
+export class Map2DQaptTileLayer extends PictureLayer {
+  declare options: QaptTileOptions;
   protected override readonly isTiled = true;
 
   constructor(
-    private readonly draw: Draw,
-    options: PictureLayerOptions,
+    /** May have the place "{s}" for a subdomain. */
+    private readonly url: string,
+    options: QaptTileOptions,
   ) {
     super(options);
   }
 
+  /** With `keep`, the tiles that are there stay. */
+  setParams(params: Partial<QaptParams>, keep = false): this {
+    L.setOptions(this, params);
+    return keep ? this : this.redraw();
+  }
+
   protected findPictures(view: MapView): Picture[] {
+    const { tileSize = 256, detectRetina } = this.options;
+    const side = detectRetina && L.Browser.retina ? 2 * tileSize : tileSize;
     const { crs, zoom } = view;
     const { min, max } = clipToWorld(view);
     const pictures: Picture[] = [];
@@ -58,12 +132,14 @@ class Map2DQaptTileLayer extends PictureLayer {
       for (let column = Math.floor(min.x / tileSize); column * tileSize < max.x; column++) {
         const corner = L.point(column, row).multiplyBy(tileSize);
         const box = boxOf(pixelsToPlane(crs, L.bounds(corner, corner.add([tileSize, tileSize])), zoom));
-        const subdomain = subdomains[Math.abs(column + row) % subdomains.length];
+        const s = subdomains[Math.abs(column + row) % subdomains.length];
+        const tile = { box, width: side, height: side };
         pictures.push({
           key: `${zoom} ${column} ${row}`,
           grid: String(zoom),
           corners: cornersOf(box),
-          findAddress: (signal) => this.draw({ box, width: tileSize, height: tileSize }, signal, subdomain),
+          findAddress: (signal) =>
+            draw(L.Util.template(this.url, { s }), this.options, this._map, tile, signal),
         });
       }
     }
@@ -71,48 +147,26 @@ class Map2DQaptTileLayer extends PictureLayer {
   }
 }
 
-const toSourceItem = ({ Id, LegendId }: QaptLegendEntry, index: number) => ({
-  __type: `GetMapSourceLegendItem:${qaptDataContractNamespace}`,
-  Id,
-  Locatable: true,
-  Name: index,
-  LegendId,
-});
-
 /** All legend entries of the cluster in one layer. */
 export const qaptLayerCreator =
-  (client = drawingClient): LayerCreator<L.Layer> =>
+  (
+    { qaptDataContractNamespace }: Pick<Services, 'qaptDataContractNamespace'>,
+    client = drawingClient,
+  ): LayerCreator<L.Layer> =>
   async (cluster) => {
     const lists = (await getSources(cluster)).map((source) => QaptLayerFsd.expect(source).getLegendEntries());
-    const sourceItems = (await Promise.all(lists)).flatMap((list) => list ?? []).map(toSourceItem);
     const { url, application } = cluster.service!;
     const { format, singleTile } = cluster.style.image;
-    const draw: Draw = async ({ box, width, height }, signal, subdomain) => {
-      const answer = await client({
-        path: L.Util.template(appendPath(url!, '/v1.0/Stateless/GetMap'), { s: subdomain }),
-        headers: { 'Content-Type': 'application/json; charset=utf-8' },
-        entity: {
-          applicationID: application ?? '',
-          width,
-          height,
-          scale: '1',
-          imageFormat: formatCodes.get(format as string),
-          crsId: cluster.crs.getCode(),
-          range: { Bounds: box },
-          sourceItems,
-          filters: [],
-          properties: [],
-        },
-        signal,
-      });
-      const { Url } = (answer ?? {}) as { Url?: unknown };
-      if (typeof Url !== 'string') throw new Error('InvalidResponse: The service named no picture');
-      return Url;
-    };
     const Layer = singleTile === false ? Map2DQaptTileLayer : Map2DQaptNonTiledLayer;
-    return {
-      displayed: true,
-      layer: new Layer(draw, { minZoom: 0, maxZoom: 26, opacity: cluster.opacity }),
-      type: 'qapt',
-    };
+    const layer = new Layer(appendPath(url!, '/v1.0/Stateless/GetMap'), {
+      client,
+      qaptDataContractNamespace,
+      applicationID: application ?? '',
+      format: format as string,
+      legendEntries: (await Promise.all(lists)).flatMap((list) => list ?? []),
+      minZoom: 0,
+      maxZoom: 26,
+      opacity: cluster.opacity,
+    });
+    return { displayed: true, layer, type: 'qapt' };
   };
