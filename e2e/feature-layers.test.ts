@@ -8,12 +8,12 @@ const middle = { x: 180, y: 370 };
 
 /** Warsaw in the middle of the screen, with the base map and these layers. */
 const showing =
-  (ids: readonly string[], height = 1_500_000) =>
+  (ids: readonly string[], height = 1_500_000, coords: readonly number[] = warsaw) =>
   ({ legends, cameraPositions }: ConfigurationDocument) => {
     const entries = legends[0]!.entries as { id: string; visible?: boolean }[];
     for (const entry of entries) entry.visible = ['base', ...ids].includes(entry.id);
     Object.assign(cameraPositions[0]!, { height });
-    Object.assign(cameraPositions[0]!.geoPosition, { coords: warsaw });
+    Object.assign(cameraPositions[0]!.geoPosition, { coords });
   };
 
 /** Red, green, blue and alpha of the shapes in a square of the screen, pixel after pixel. */
@@ -53,6 +53,15 @@ for (const name of ['World map', 'World in latitude and longitude', 'Poland, nat
     expect(box.height).toBeGreaterThan(14);
   });
 }
+
+test('a tap beside a line finds the line', async ({ openMap, expect }) => {
+  // Egypt's frontier with Sudan runs along this parallel.
+  const { page } = await openMap('World map', { change: showing(['borders'], 200_000, [28, 22]) });
+  await expect.poll(() => alphaAt(page), patiently).toBeGreaterThan(0);
+  await page.touchscreen.tap(middle.x, middle.y - 12);
+  const panel = page.getByRole('region', { name: 'Feature Attributes' });
+  await expect.poll(() => panel.textContent(), patiently).toMatch(/Frontiers.*Egypt – Sudan/s);
+});
 
 test('fifty quick pans leave one shape for each feature', async ({ openMap, expect }) => {
   const { page } = await openMap('World map', {

@@ -48,6 +48,8 @@ export interface AskedAroundPoint extends AskedInCrs {
 
 export interface FeatureInfoWfsHelperDataModel extends AskedAroundPoint {
   readonly kind: 'wfs';
+  /** Where the tap has hit a shape of this layer. A finger reaches further than the square, so it may lie outside. */
+  readonly hitFeature: Feature | undefined;
 }
 
 export interface FeatureInfoQaptHelperDataModel extends AskedAroundPoint {

@@ -1,4 +1,11 @@
-import { AxisOrderMapperCreator, type CRSManager, type Feature, type Point, type Position } from '../geo';
+import {
+  AxisOrderMapperCreator,
+  type CoordinatesTransformer,
+  type CRSManager,
+  type Feature,
+  type Point,
+  type Position,
+} from '../geo';
 import { checkIfIsNonEmptyString } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import type { ModelProvider } from '../model/document/model-manager';
@@ -13,7 +20,11 @@ import type { LayerCreator } from './legend-display';
 import type { EastNorthBox, FeatureInfoHelperDataPreparator, MapAdapter, ScreenPoint } from './map-adapter';
 
 export interface PreparatorInputs {
-  readonly models: { readonly crsManager: Pick<CRSManager, 'getCRS'>; readonly modelManager: ModelProvider };
+  readonly models: {
+    readonly crsManager: Pick<CRSManager, 'getCRS'>;
+    readonly coordinatesTransformer: Pick<CoordinatesTransformer, 'transformGeometry'>;
+    readonly modelManager: ModelProvider;
+  };
   readonly services: {
     readonly capabilitiesDetectorFactory: { create(service: object): CapabilitiesSource };
   };
@@ -24,6 +35,8 @@ interface Question {
   readonly adapter: MapAdapter;
   readonly position: Point;
   readonly feature: Feature;
+  /** Whether the feature is a shape of this very layer. */
+  readonly isHit: boolean;
   readonly metadata: FeatureMetadata | undefined;
   readonly cluster: CrsAwareCluster;
   readonly entry: LegendEntryModelBase;
@@ -72,7 +85,13 @@ const preparators = {
     };
   },
 
-  wfs: async (question) => ({ kind: 'wfs', ...(await askAroundPoint(question)) }),
+  async wfs(question, { models }) {
+    const { feature, isHit, asked } = question;
+    const hitFeature = isHit
+      ? await models.coordinatesTransformer.transformGeometry(feature, asked.currentDisplayCrs)
+      : undefined;
+    return { kind: 'wfs', ...(await askAroundPoint(question)), hitFeature };
+  },
 
   async qapt(question) {
     const sources = await question.asked.clusterDataset.getSources();
@@ -138,14 +157,16 @@ async function askAroundPoint({ adapter, position, entry, asked }: Question): Pr
   };
 }
 
-export function createPreparator(
+function createPreparator(
   kind: PreparatorKind,
   cluster: CrsAwareCluster,
+  holds: (feature: Feature) => boolean,
   inputs: PreparatorInputs,
 ): FeatureInfoHelperDataPreparator {
   const prepareEntry: EntryPreparator = preparators[kind];
   return {
     async prepare(adapter, position, feature, metadata) {
+      const tap = { adapter, position, feature, isHit: holds(feature), metadata, cluster };
       const answers = cluster.getLegendEntries().map(async (entry) => {
         const clusterDataset = await entry.getDataset();
         const [source] = await clusterDataset.getSources();
@@ -154,7 +175,7 @@ export function createPreparator(
           // The map may be shown with other axes than those of its code; filters and services know only these.
           const currentDisplayCrs = await inputs.models.crsManager.getCRS(cluster.crs.getCode());
           const asked = { clusterDataset, source, currentDisplayCrs };
-          return await prepareEntry({ adapter, position, feature, metadata, cluster, entry, asked }, inputs);
+          return await prepareEntry({ ...tap, entry, asked }, inputs);
         } catch (error) {
           return { kind: 'failed', clusterDataset, source, error } as const;
         }
@@ -164,11 +185,17 @@ export function createPreparator(
   };
 }
 
-/** The same layers, answering taps with helper data of one kind. */
+/** The same layers, answering taps with helper data of one kind. Layers of shapes tell which features they hold. */
 export const answeringTaps =
-  <L>(kind: PreparatorKind, createLayer: LayerCreator<L>, inputs: PreparatorInputs): LayerCreator<L> =>
+  <L>(
+    kind: PreparatorKind,
+    createLayer: LayerCreator<L>,
+    inputs: PreparatorInputs,
+    holds: (layer: L, feature: Feature) => boolean = () => false,
+  ): LayerCreator<L> =>
   async (cluster, ...more) => {
     const state = await createLayer(cluster, ...more);
     if (!state.displayed) return state;
-    return { ...state, featureInfoHelperDataPreparator: createPreparator(kind, cluster, inputs) };
+    const preparator = createPreparator(kind, cluster, (feature) => holds(state.layer, feature), inputs);
+    return { ...state, featureInfoHelperDataPreparator: preparator };
   };

@@ -143,6 +143,16 @@ describe('the queries of a tap', () => {
     });
   });
 
+  it.each([
+    ['1', '1'],
+    ['beside', 'beside,1'],
+  ])('find the shape that was hit, once: %s', async (id, shown) => {
+    const layer: Layer = [wfsType('a'), { ...aroundTap, hitFeature: featureOf(id) }];
+    const { tap, state } = await createTaps([layer], oneFeature);
+    await tap();
+    await expect.poll(state).toEqual([shown, 'featureInfoSelected']);
+  });
+
   it('ask a map service for the pixel of the view, and name its features by their contents', async () => {
     const known = {
       kind: 'wms',

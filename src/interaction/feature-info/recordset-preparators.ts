@@ -1,10 +1,11 @@
+import { mergeMap, toArray } from 'rxjs';
 import {
   emptyRecordset,
   type Recordset,
   type RecordsetDecoratorFactory,
   type RecordsetManager,
 } from '../../data';
-import type { Position } from '../../geo';
+import type { Feature, Position } from '../../geo';
 import { checkThat, hasMethod, type PlainObject } from '../../kernel/checks';
 import { PatternListMatcher } from '../../kernel/factories';
 import { findFirstFsdModelByPredicate } from '../../kernel/objects';
@@ -22,9 +23,9 @@ export interface PreparatorInputs {
 
 type HelperDataOf<Kind> = Extract<FeatureInfoHelperData, { kind: Kind }>;
 
-/** Whatever touches the square around the tap. */
-function prepareWfsRecordset(
-  { source, currentDisplayCrs, polygonGeometryAroundPoint }: HelperDataOf<'wfs'>,
+/** Whatever touches the square around the tap, and in any case the shape that was hit. */
+async function prepareWfsRecordset(
+  { source, currentDisplayCrs, polygonGeometryAroundPoint, hitFeature }: HelperDataOf<'wfs'>,
   { recordsetManager }: PreparatorInputs,
 ): Promise<Recordset> {
   const filter: FilterAsset = {
@@ -32,7 +33,12 @@ function prepareWfsRecordset(
     operands: [{ operator: 'literal', value: polygonGeometryAroundPoint }],
   };
   const options = { crs: currentDisplayCrs, format: 'internal' };
-  return recordsetManager.getRecordset(new QueryFsdModel(source, filter), options);
+  const touching = await recordsetManager.getRecordset(new QueryFsdModel(source, filter), options);
+  if (hitFeature === undefined) return touching;
+  // The service's copy is the newer one.
+  const withHit = (found: Feature[]): Feature[] =>
+    found.some((feature) => feature.getId() === hitFeature.getId()) ? found : [hitFeature, ...found];
+  return { getRecords: (onFailure) => touching.getRecords(onFailure).pipe(toArray(), mergeMap(withHit)) };
 }
 
 /** The tapped feature itself, by its key. Every local layer is asked, and only its own has it. */

@@ -10,7 +10,7 @@ import { getLogger, logFailure } from '../../kernel/logging';
 export interface WritableFeatureLayer {
   insertFeatures(features: readonly Feature[]): Promise<void>;
   updateFeatures(features: readonly Feature[]): Promise<void>;
-  deleteFeaturesByIds(featureIds: readonly string[]): Promise<void>;
+  deleteFeaturesByIds(featureIds: readonly string[]): Promise<unknown>;
 }
 
 export type AppendingStrategy = (
@@ -22,7 +22,7 @@ export type AppendingStrategy = (
 const logger = getLogger('FeatureLayerAppendingStrategy');
 
 /** An edit does not wait for the map, nor fail with it. */
-const show = (change: Promise<void>): void => void change.catch(logFailure(logger, 'Showing an edit'));
+const show = (change: Promise<unknown>): void => void change.catch(logFailure(logger, 'Showing an edit'));
 
 /** Every change shows at once. */
 export const LiveFeatureLayerAppendingStrategy: AppendingStrategy = (layer, changeHandle, lifetime) => {

@@ -3,6 +3,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { FeatureChunk, FeatureReference } from '../../../data';
 import { EmptyGeometry, Feature } from '../../../geo';
 import type { FeatureEvent } from '../../gestures';
+import type { Map2DFeatureLayer } from './feature-layer';
 import { featureOf, openMap, pointOf } from './layers-fixture';
 
 afterEach(() => vi.restoreAllMocks());
@@ -61,6 +62,29 @@ it('leaves out what cannot be drawn, with one warning, and draws the rest', asyn
   expect(await towns.getIds()).toEqual(['first', 'last']);
   expect(towns.told).not.toContain('failure');
   expect(warn).toHaveBeenCalledOnce();
+});
+
+it('asks once for an icon that cannot be had, and again when the network is back', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const map = await openMap();
+  const getImage = vi
+    .spyOn(map.services.imageProvider, 'getImage')
+    .mockRejectedValue(new Error('No network'));
+  const towns = await map.addLayer('towns', { icon });
+  const features = [pointOf('a'), pointOf('b'), pointOf('c')];
+  await towns.answer(features);
+  expect([await towns.getIds(), getImage.mock.calls.length]).toEqual([[], 1]);
+
+  // Now there is an address, but no picture at it.
+  getImage.mockResolvedValue('data:,');
+  const failed = new Map<EventTarget | null, number>();
+  const count = ({ target }: Event) => failed.set(target, (failed.get(target) ?? 0) + 1);
+  map.container.addEventListener('error', count, { capture: true });
+  for (const attempts of [1, 2]) {
+    map.comeOnline();
+    await towns.answer(features);
+    await expect.poll(() => [...failed.values()]).toEqual([attempts, attempts, attempts]);
+  }
 });
 
 describe('selection and editing', () => {
@@ -144,7 +168,8 @@ describe('gestures', () => {
     const icons = await map.addLayer('icons', { icon }, 2);
     await icons.answer([pointOf('pin', {}, [52, 18])]);
     const above = await map.addLayer('above', {}, 3);
-    await above.answer([square('field')]);
+    const pond = ring(0.4).map(([y, x]) => [y! - 1, x! + 1.3]);
+    await above.answer([featureOf('field', 'Polygon', [ring(2), pond])]);
     const idAt = async (position: number[], offset?: [number, number]) =>
       (await map.tap(position, offset)).feature.getId();
     expect(await idAt([53, 19], [0, 12])).toBe('road');
@@ -159,6 +184,19 @@ describe('gestures', () => {
       below.moniker,
     ]);
     expect((await map.tap([52, 22])).metadata).toBeUndefined();
+    expect((await map.tap([51, 20.3])).metadata, 'in the hole').toBeUndefined();
+  });
+
+  it('tells which of two layers over one source was hit', async () => {
+    const map = await openTappableMap();
+    const layers: Map2DFeatureLayer[] = [];
+    for (const zIndex of [1, 2]) {
+      const towns = await map.addLayer('towns', {}, zIndex);
+      await towns.answer([pointOf('a')]);
+      layers.push(towns.shown.layer as Map2DFeatureLayer);
+    }
+    const { feature } = await map.tap([52, 19]);
+    expect(layers.map((layer) => layer.holds(feature))).toEqual([false, true]);
   });
 
   it('lets a finger keep its hold on a marker whose look changes', async () => {
@@ -202,6 +240,17 @@ describe('labels and pop-ups', () => {
     expect(getComputedStyle(document.body).display).toBe('block');
     await map.mapadapter.removeLayer(towns.shown);
     expect(labelsOf(map.container)).toEqual([]);
+  });
+
+  it('shows the fixed text for a feature that lacks the property', async () => {
+    const map = await openMap();
+    const style = driven({ textStyle: { propertyName: 'name' } }, { kind: 'textStyle/value' });
+    const towns = await map.addLayer('towns', style);
+    await towns.answer([
+      pointOf('a', { name: 'Kutno', kind: 'town' }),
+      pointOf('b', { kind: 'farm' }, [53, 19]),
+    ]);
+    expect(labelsOf(map.container).map(({ textContent }) => textContent)).toEqual(['Kutno', 'farm']);
   });
 
   it('shows no label over another, and keeps those that stand through a pan', async () => {

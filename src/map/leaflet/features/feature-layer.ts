@@ -1,5 +1,6 @@
 import L from 'leaflet';
 import {
+  BoundingBox,
   type CoordinatesTransformer,
   type CrsBase,
   converterBetween,
@@ -16,7 +17,8 @@ import { nextTask, type Pending } from '../../../kernel/promises';
 import type { WritableFeatureLayer } from '../../features/appending-strategies';
 import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer-registry';
 import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';
-import type { LayerStyles } from '../../styles/composers';
+import type { LayerStyles, StaticStyle } from '../../styles/composers';
+import { encloseView } from '../widget-crs';
 import type { FeaturePreprocessor } from './instant-popups';
 import { createLabel, type Label } from './labels';
 import type { Look, Map2DStyleHelper } from './looks';
@@ -59,6 +61,9 @@ export interface Target {
   readonly featureId: string;
   readonly shape: Shape;
 }
+
+/** Why the icons of styles could not be had, for one batch: else each of its features would ask and wait anew. */
+type IconFaults = Map<StaticStyle, unknown>;
 
 const logger = getLogger('Map2DFeatureLayer');
 /** Milliseconds for which the making of shapes may keep the page waiting. */
@@ -132,6 +137,24 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
       .map(([, { feature }]) => this.inOwnCrs(feature));
   }
 
+  /** The ids of the features that are drawn. It does not wait for changes under way. */
+  async getAllFeatures(): Promise<string[]> {
+    return [...this.members.keys()].filter((id) => this.draws(id));
+  }
+
+  /** Of the map's view, not of the features. */
+  async getBoundingBox(): Promise<BoundingBox> {
+    const view = this.map && encloseView(this.map);
+    if (view === undefined) throw new Error(`InvalidState: The layer ${this.moniker} has no view`);
+    return new BoundingBox(this.context.crs, [view.south, view.west, view.north, view.east]);
+  }
+
+  /** Whether a gesture's feature is this layer's very own: another layer over the same source has its own copy. */
+  holds(feature: Feature): boolean {
+    const member = this.members.get(feature.getId()!);
+    return member !== undefined && this.converted.get(member.feature) === feature;
+  }
+
   getLabels(): Label[] {
     const labels: Label[] = [];
     for (const { label } of this.members.values()) if (label !== undefined) labels.push(label);
@@ -155,8 +178,18 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     return this.inTurn(() => this.change(features.filter((feature) => this.members.has(feature.getId()!))));
   }
 
-  deleteFeaturesByIds(featureIds: readonly string[]): Promise<void> {
-    return this.inTurn(() => this.change([], featureIds));
+  /** Passes over ids that the layer does not hold, and answers all. */
+  async deleteFeaturesByIds(featureIds: readonly string[]): Promise<readonly string[]> {
+    await this.inTurn(() => this.change([], featureIds));
+    return featureIds;
+  }
+
+  async deleteFeatures(features: readonly Feature[]): Promise<void> {
+    await this.deleteFeaturesByIds(features.map((feature) => feature.getId()!));
+  }
+
+  deleteAllFeatures(): Promise<void> {
+    return this.inTurn(() => this.keepOnly(new Map()));
   }
 
   /** A feature whose new style cannot be drawn keeps its look. */
@@ -186,6 +219,10 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
           .catch(logFailure(logger, `A listener of "${gesture}"`));
       }, 0);
     }
+  }
+
+  protected retryIcons(): void {
+    for (const { shape } of this.getTargets()) if (shape instanceof IconMarker) shape.retry();
   }
 
   protected inTurn(change: () => Promise<void>): Promise<void> {
@@ -231,6 +268,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   /** Makes shapes off the map, and gives the page its turn in between. It waits only for features that need it. */
   private async prepare(features: readonly Feature[]): Promise<Member[]> {
     const members: Member[] = [];
+    const faults: IconFaults = new Map();
     let turnStart = performance.now();
     for (let at = 0; at < features.length; at++) {
       if (at % 64 === 63 && performance.now() - turnStart > longestTurn) {
@@ -239,7 +277,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
       }
       const feature = features[at]!;
       try {
-        const made = this.createMember(feature);
+        const made = this.createMember(feature, faults);
         const member = made instanceof Promise ? await made : made;
         if (member !== undefined) members.push(member);
       } catch (error) {
@@ -250,15 +288,17 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     return members;
   }
 
-  private createMember(feature: Feature): Pending<Member | undefined> {
+  private createMember(feature: Feature, faults: IconFaults): Pending<Member | undefined> {
     const id = feature.getId();
     checkThat(id !== null, 'feature id must be provided');
     checkThat(id !== '', 'feature id must not be empty');
     const { layerManager, styleHelper } = this.context;
-    const look = styleHelper.translate(this.styles[layerManager.getFeatureState(this.moniker, id)](feature));
-    return look instanceof Promise
-      ? look.then((known) => this.createShaped(feature, known))
-      : this.createShaped(feature, look);
+    const style = this.styles[layerManager.getFeatureState(this.moniker, id)](feature);
+    if (faults.has(style)) throw faults.get(style);
+    const look = styleHelper.translate(style);
+    if (!(look instanceof Promise)) return this.createShaped(feature, look);
+    look.catch((error) => faults.set(style, error));
+    return look.then((known) => this.createShaped(feature, known));
   }
 
   /** Nothing when the layer shows the feature so already. */

@@ -1,7 +1,7 @@
 import type L from 'leaflet';
 import { defer, switchMap } from 'rxjs';
 import { type Data, RecordsetByFilterFactory } from '../../../data';
-import type { Wgs84Box } from '../../../geo';
+import type { Feature, Wgs84Box } from '../../../geo';
 import { checkThat } from '../../../kernel/checks';
 import { ByMethodKeyExtractor, type FactoryPattern } from '../../../kernel/factories';
 import type { Lifetime } from '../../../kernel/lifetime';
@@ -20,7 +20,7 @@ import type { LayerCreator, LayerCreatorRow } from '../../legend-display';
 import type { FeatureLayers } from '../../map-2d-adapter';
 import { latLngDefinition } from '../../map-renderer';
 import { createLayerStyles } from '../../styles/composers';
-import type { FeatureLayerContext, Map2DFeatureLayer } from './feature-layer';
+import { type FeatureLayerContext, Map2DFeatureLayer } from './feature-layer';
 import {
   type FeaturePreprocessor,
   Map2DInstantPopupFeaturePreprocessor,
@@ -178,9 +178,12 @@ export function featureLayerRows(
   inputs: FeatureLayerInputs,
 ): LayerCreatorRow<L.Layer>[] {
   const createLayer = Map2DWfsLayerCreator(featureLayers);
+  const holds = (layer: L.Layer, feature: Feature): boolean =>
+    layer instanceof Map2DFeatureLayer && layer.holds(feature);
+  const createWfsLayer = answeringTaps('wfs', createLayer, inputs, holds);
   return [
-    [{ service: { type: 'wfsService' } }, answeringTaps('wfs', createLayer, inputs)],
-    [{ service: { type: 'kvsService' } }, answeringTaps('wfs', createLayer, inputs)],
+    [{ service: { type: 'wfsService' } }, createWfsLayer],
+    [{ service: { type: 'kvsService' } }, createWfsLayer],
     [{ service: { type: 'db' } }, answeringTaps('db', createLayer, inputs)],
   ];
 }

@@ -42,8 +42,8 @@ export function createLabel(feature: Feature, look: LabelLook | undefined, shape
   if (look === undefined) return undefined;
   const properties = feature.getProperties();
   const { propertyName: name } = look;
-  const content =
-    name === undefined ? look.text : (ownMember(properties, name) ?? ownAtPath(properties, name));
+  const value = name === undefined ? undefined : (ownMember(properties, name) ?? ownAtPath(properties, name));
+  const content = value ?? look.text;
   if (isAbsent(content) || content === '') return undefined;
   const direction = String(properties.tooltipDirection);
   return {

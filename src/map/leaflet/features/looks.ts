@@ -20,7 +20,7 @@ export interface IconLook {
 }
 
 export interface LabelLook {
-  /** One of the two. */
+  /** For features that lack the property, or where none is named. */
   readonly text: unknown;
   readonly propertyName: string | undefined;
   readonly className: string;

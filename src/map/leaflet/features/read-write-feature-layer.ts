@@ -1,5 +1,5 @@
 import type L from 'leaflet';
-import { lastValueFrom, type Observable, Subject, takeUntil, toArray } from 'rxjs';
+import { lastValueFrom, type Observable, Subject, takeUntil, throwError, timeout, toArray } from 'rxjs';
 import type { Feature, Wgs84Box } from '../../../geo';
 import { errorText } from '../../../kernel/errors';
 import { getLogger, logFailure } from '../../../kernel/logging';
@@ -16,6 +16,12 @@ type Edits = Map<string, Feature | null>;
 
 const logger = getLogger('Map2DReadWriteFeatureLayer');
 
+/** Milliseconds without an answer after which the legend is told, and after which the read has failed. */
+const longWait = 30_000;
+const longestWait = 300_000;
+
+const silence = (wait: number): Error => new Error(`ConnectionError: no answer within ${wait} ms`);
+
 const contains = (outer: Wgs84Box, inner: Wgs84Box): boolean =>
   inner.south >= outer.south &&
   inner.west >= outer.west &&
@@ -30,6 +36,8 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
   private cachedBox: Wgs84Box | undefined;
   private pause = firstPause;
   private cancelRetry: (() => void) | undefined;
+  /** From the first of the reads that have had no answer: a moving map begins one after the other. */
+  private cancelWatch: (() => void) | undefined;
 
   constructor(
     moniker: string,
@@ -50,11 +58,13 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
   override onRemove(map: L.Map): this {
     map.off('moveend', this.followMove, this).off(retryEvent, this.redraw, this);
     this.endRead();
+    this.endWatch();
     return super.onRemove(map);
   }
 
   /** Reads the view anew. Never fails: a failure is told to the legend. */
   redraw(): Promise<void> {
+    this.retryIcons();
     // What lies outside the view goes with this read, so the next move must read again.
     this.cachedBox = undefined;
     return this.map === undefined ? Promise.resolve() : this.reload(encloseView(this.map));
@@ -70,7 +80,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
     return super.updateFeatures(features);
   }
 
-  override deleteFeaturesByIds(featureIds: readonly string[]): Promise<void> {
+  override deleteFeaturesByIds(featureIds: readonly string[]): Promise<readonly string[]> {
     for (const id of featureIds) this.edits?.set(id, null);
     return super.deleteFeaturesByIds(featureIds);
   }
@@ -88,16 +98,32 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
     this.readEnds.next();
   }
 
+  /** The read goes on, since a large answer may be on its way. But any move now asks anew. */
+  private watchForSilence(): void {
+    this.cancelWatch ??= this.context.lifetime.timeout(() => {
+      this.endWatch();
+      this.cachedBox = undefined;
+      tellFailure(this, { error: silence(longWait) });
+    }, longWait);
+  }
+
+  private endWatch(): void {
+    this.cancelWatch?.();
+    this.cancelWatch = undefined;
+  }
+
   private reload(view: Wgs84Box | undefined): Promise<void> {
     this.endRead();
     const edits: Edits = new Map();
     this.edits = edits;
     this.fire('loading');
+    this.watchForSilence();
     return this.load(view, edits)
       .catch(logFailure(logger, `Drawing the layer ${this.moniker}`))
       .then(() => {
         if (this.edits !== edits) return;
         this.edits = undefined;
+        this.endWatch();
         this.fire('load');
       });
   }
@@ -109,7 +135,13 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
       this.inTurn(async () => (counts() ? this.keepOnly(this.withEdits(features, edits)) : undefined));
     let features: Feature[];
     try {
-      features = await lastValueFrom(this.readFeatures(view).pipe(takeUntil(this.readEnds), toArray()));
+      features = await lastValueFrom(
+        this.readFeatures(view).pipe(
+          takeUntil(this.readEnds),
+          toArray(),
+          timeout({ first: longestWait, with: () => throwError(() => silence(longestWait)) }),
+        ),
+      );
     } catch (error) {
       if (!counts()) return;
       this.cachedBox = undefined;

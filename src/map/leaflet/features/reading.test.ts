@@ -1,11 +1,15 @@
 import type L from 'leaflet';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { FeatureChunk, type FeatureSetChangeHandle } from '../../../data';
 import { Feature, Point } from '../../../geo';
 import { mapCrs } from '../../../geo/crs-fixture';
+import type { Map2DFeatureLayer } from './feature-layer';
 import { openMap, pointOf } from './layers-fixture';
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 it('changes only the difference, and reads only when the view leaves what was read', async () => {
   const map = await openMap();
@@ -160,11 +164,70 @@ it('tries a failed read again after a pause that grows', async () => {
   const map = await openMap();
   const towns = await map.addLayer('towns');
   const timeout = vi.spyOn(map.lifetime, 'timeout');
-  for (const outcome of [new Error('Busy'), new Error('Busy')]) {
-    await towns.answer(outcome);
-    timeout.mock.lastCall![0]();
+  for (const expected of [5000, 10_000]) {
+    await towns.answer(new Error('Busy'));
+    const [retry, pause] = timeout.mock.lastCall!;
+    expect(pause).toBe(expected);
+    retry();
   }
   await towns.answer([pointOf('a')]);
   expect(await towns.getIds()).toEqual(['a']);
-  expect(timeout.mock.calls.map(([, pause]) => pause)).toEqual([5000, 10_000]);
+});
+
+describe('a silent service', () => {
+  /** The layer shows "a", and has asked again. */
+  async function askInVain() {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const map = await openMap();
+    const towns = await map.addLayer('towns');
+    await towns.answer([pointOf('a')]);
+    towns.told.length = 0;
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+    map.pan(10);
+    return { map, towns, read: await map.nextRead() };
+  }
+
+  it('is told to the legend, also while the map keeps moving, and its late answer still counts', async () => {
+    const { map, towns } = await askInVain();
+    await vi.advanceTimersByTimeAsync(20_000);
+    map.pan(10);
+    const read = await map.nextRead();
+    expect(towns.told).toEqual([]);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect([towns.told, await towns.getIds()]).toEqual([['failure'], ['a']]);
+    await towns.answer([pointOf('b')], read);
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect([towns.told, await towns.getIds()]).toEqual([['failure', 'recovery', 'load'], ['b']]);
+  });
+
+  type OpenMap = Awaited<ReturnType<typeof openMap>>;
+  it.each<[string, (map: OpenMap) => unknown]>([
+    ['when the network is back', (map) => map.comeOnline()],
+    ['on a move within the view', (map) => map.widget.getMap().zoomIn(1, { animate: false })],
+    ['by itself in the end', () => vi.advanceTimersByTimeAsync(280_000)],
+  ])('is asked anew %s', async (_name, act) => {
+    const { map, towns, read } = await askInVain();
+    await vi.advanceTimersByTimeAsync(30_000);
+    await act(map);
+    await towns.answer([pointOf('b')]);
+    expect([read.subscriber.closed, await towns.getIds()]).toEqual([true, ['b']]);
+  });
+});
+
+it('tells its view and its ids, and deletes in the order asked for', async () => {
+  const map = await openMap();
+  const towns = await map.addLayer('towns');
+  const layer = towns.shown.layer as Map2DFeatureLayer;
+  const read = await map.nextRead();
+  const box = await layer.getBoundingBox();
+  expect([box.getCoords(), box.getCRS().getAxes()]).toEqual([read.box, 'neu']);
+  await layer.deleteFeatures([pointOf('b'), pointOf('unknown')]);
+  await towns.answer([pointOf('a'), pointOf('b')], read);
+  expect(await layer.getAllFeatures()).toEqual(['a']);
+  await Promise.all([
+    layer.insertFeatures([pointOf('c')]),
+    layer.deleteAllFeatures(),
+    layer.insertFeatures([pointOf('d')]),
+  ]);
+  expect([await layer.getAllFeatures(), map.getShapes().length]).toEqual([['d'], 1]);
 });

@@ -31,6 +31,12 @@ export class IconMarker extends L.Marker {
     });
     return this.setOpacity(opacity);
   }
+
+  /** Asks again for a picture that has failed. Without it, nothing shows of the point. */
+  retry(): void {
+    const { image } = this;
+    if (image.complete && image.naturalWidth === 0) image.setAttribute('src', image.getAttribute('src')!);
+  }
 }
 
 export type Shape = IconMarker | L.CircleMarker | L.Polyline | L.Polygon;
