@@ -20,7 +20,7 @@ export const filesBeside = (scriptAddress: string): string => new URL('device-fi
  * The services of an Android device, made of what a browser has. The app's rules for that platform fit a browser
  * best: files are picked by MIME type and read by their addresses, and the app may be left.
  */
-export function createBrowserBridge(scriptAddress: string): DeviceBridge {
+export function createBrowserBridge(scriptAddress: string, onFirstScreen = (): void => {}): DeviceBridge {
   const filesAddress = filesBeside(scriptAddress);
   const files = new PrivateFiles(filesAddress);
   const dataDirectory = `${filesAddress}data/`;
@@ -32,7 +32,7 @@ export function createBrowserBridge(scriptAddress: string): DeviceBridge {
   files.removeOldTemporaryFiles().catch(logFailure(logger, 'Removing old temporary files'));
   askForLastingStorage().catch(logFailure(logger, 'Asking for lasting storage'));
   return {
-    splashscreen: showSplashScreen(document),
+    splashscreen: showSplashScreen(document, onFirstScreen),
     navigator: { geolocation: navigator.geolocation, app: { exitApp } },
     devicePlugin: { platform: 'Android', uuid: keptDeviceId() },
     networkInformationPlugin: {

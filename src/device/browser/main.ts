@@ -3,6 +3,7 @@
  * service worker, too, which gives the device's files their addresses and keeps the page for times without a network.
  */
 import { getLogger, logFailure } from '../../kernel/logging';
+import { createDeferred } from '../../kernel/promises';
 import { createBrowserBridge, filesBeside } from './browser-bridge';
 import { KeptPage } from './kept-page';
 import { announceDeviceEvents } from './page-events';
@@ -20,15 +21,23 @@ if (typeof document === 'undefined') {
   );
 } else {
   const { src } = document.currentScript as HTMLScriptElement;
-  globalThis.deviceBridge = createBrowserBridge(src);
+  const firstScreen = createDeferred();
+  globalThis.deviceBridge = createBrowserBridge(src, firstScreen.resolve);
   announceDeviceEvents(document, window);
-  registerFileServer(src).catch(logFailure(getLogger('DeviceBridge'), 'Serving the files of the device'));
+  registerFileServer(src, firstScreen.promise).catch(
+    logFailure(getLogger('DeviceBridge'), 'Serving the files of the device'),
+  );
 }
 
-async function registerFileServer(scriptAddress: string): Promise<void> {
+async function registerFileServer(scriptAddress: string, firstScreen: Promise<void>): Promise<void> {
   const { serviceWorker } = navigator;
   if (serviceWorker === undefined) return;
   const isServed = serviceWorker.controller !== null;
+  // A new worker fetches the whole page once more, which must not hold up the first screen.
+  if ((await serviceWorker.getRegistration(scriptAddress)) === undefined) {
+    await firstScreen;
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  }
   // Without a network this fails, and the worker that is there serves on.
   await serviceWorker
     .register(scriptAddress)

@@ -2,7 +2,7 @@ import type { SplashScreen } from '../bridge';
 import { createElement } from './media-screen';
 
 /** Covers the page from now on, until the app's first screen is there. */
-export function showSplashScreen(page: Document): SplashScreen {
+export function showSplashScreen(page: Document, onHidden: () => void): SplashScreen {
   const element = createElement('div', { textContent: page.title, role: 'status' });
   Object.assign(element.style, {
     position: 'fixed',
@@ -16,5 +16,9 @@ export function showSplashScreen(page: Document): SplashScreen {
   });
   const show = () => (page.body ?? page.documentElement).append(element);
   show();
-  return { show, hide: () => element.remove() };
+  const hide = () => {
+    element.remove();
+    onHidden();
+  };
+  return { show, hide };
 }

@@ -27,19 +27,30 @@ const lastLatitude = 85.05;
 export function createWidgetCrs(crs: CrsBase): WidgetCrs {
   if (!(crs instanceof MapSpaceCRS)) throw new Error(`No map can be shown in ${crs.getCode()}`);
   const plane = crs.withAxes('enu');
-  const { west, south, east, north } = crs.getWgs84BBox();
-  // A box across the date line ends west of its beginning.
-  const box = encloseBox([west, south, east < west ? east + 360 : east, north], wgs84('enu'), plane);
-  if (box === undefined) throw new Error(`The projection of ${crs.getCode()} cannot show its own area`);
-  const extent = L.bounds([box[0], box[1]], [box[2], box[3]]);
   // Tiles of the web's common grid need the widget's own.
   const isMercator = crs.getCode() === 'EPSG:3857';
+  const extent = findExtent(plane, isMercator);
   const base = isMercator ? L.CRS.EPSG3857 : createPlaneCrs(plane, extent);
   const world =
     isMercator || crs.getIsGeographic()
       ? L.bounds(base.project(L.latLng(-lastLatitude, -180)), base.project(L.latLng(lastLatitude, 180)))
       : undefined;
   return { ...base, plane, extent, world } as WidgetCrs;
+}
+
+function findExtent(plane: MapSpaceCRS, isMercator: boolean): L.Bounds {
+  const { west, south, east: end, north } = plane.getWgs84BBox();
+  // A box across the date line ends west of its beginning.
+  const east = end < west ? end + 360 : end;
+  // There the edges stay straight, which spares most maps the walk along them when they open.
+  if (isMercator && east === end) {
+    return L.bounds(
+      [L.latLng(south, west), L.latLng(north, east)].map((corner) => L.CRS.EPSG3857.project(corner)),
+    );
+  }
+  const box = encloseBox([west, south, east, north], wgs84('enu'), plane);
+  if (box === undefined) throw new Error(`The projection of ${plane.getCode()} cannot show its own area`);
+  return L.bounds([box[0], box[1]], [box[2], box[3]]);
 }
 
 export const crsOf = (map: L.Map): WidgetCrs => map.options.crs as WidgetCrs;

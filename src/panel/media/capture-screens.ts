@@ -88,6 +88,7 @@ const photoTemplate = `
 ${captureControls('PhotoPreview', 'Take Photo', 'icon-camera', 'icon-gallery')}`;
 
 export class PhotoPreviewViewModel extends CaptureScreen {
+  protected readonly template = { className: 'photo-preview', body: photoTemplate };
   readonly isFetching = ko.observable(false);
   readonly isBroken = ko.observable(false);
 
@@ -108,7 +109,6 @@ export class PhotoPreviewViewModel extends CaptureScreen {
       this.isFetching(src !== null);
       this.isBroken(false);
     });
-    this.render('photo-preview', photoTemplate);
   }
 
   readonly onLoad = (): void => this.isFetching(false);
@@ -127,6 +127,8 @@ ${captureControls('VideoPreview', 'Take Video', 'icon-video-camera', 'icon-video
 
 /** It never shows the video itself: the device's player does. */
 export class VideoPreviewViewModel extends CaptureScreen {
+  protected readonly template = { className: 'video-preview', body: videoTemplate };
+
   constructor(
     element: HTMLElement,
     text: MediaText,
@@ -143,7 +145,6 @@ export class VideoPreviewViewModel extends CaptureScreen {
         return path.replace(/^\/storage/, 'file:///storage');
       },
     });
-    this.render('video-preview', videoTemplate);
   }
 
   readonly playVideo = (): void => this.videoPlayer.playVideo(this.src());

@@ -57,6 +57,7 @@ export abstract class PreviewScreen {
   readonly absence = ko.pureComputed(() => absences[this.fileState()]);
   /** The user's wishes to leave, by the screen's own means. */
   readonly goBackStream: Observable<unknown>;
+  protected abstract readonly template: { readonly className: string; readonly body: string };
   private readonly backClicks = new Subject<void>();
   private opener: Element | null = null;
 
@@ -68,6 +69,7 @@ export abstract class PreviewScreen {
   }
 
   show({ value, mode, title }: PreviewModel): void {
+    if (this.element.childElementCount === 0) this.render();
     this.src(value);
     this.mode(mode);
     this.title(title);
@@ -98,9 +100,9 @@ export abstract class PreviewScreen {
     this.element.querySelector<HTMLElement>('.preview-screen')?.focus();
   }
 
-  /** Last in the constructor of each screen, once all that its template binds is there. */
-  protected render(className: string, body: string): void {
-    this.element.append(parseTemplate(screenTemplate(className, body)));
+  /** When it is first shown: most maps open and close without it. */
+  protected render(): void {
+    this.element.append(parseTemplate(screenTemplate(this.template.className, this.template.body)));
     ko.applyBindings(this, this.element);
   }
 }

@@ -24,17 +24,16 @@ const template = `
 
 /** "edit" lets the user write, "preview" offers to, and any other mode only shows the signature. */
 export class SignatureViewModel extends PreviewScreen {
-  private readonly canvas: SignatureCanvas;
+  protected readonly template = { className: 'signature-preview', body: template };
+  private canvas: SignatureCanvas | undefined;
 
   constructor(
     element: HTMLElement,
     text: MediaText,
     private readonly platform: Platform,
-    lifetime: Lifetime,
+    private readonly lifetime: Lifetime,
   ) {
     super(element, text);
-    this.render('signature-preview', template);
-    this.canvas = new SignatureCanvas(element.querySelector('svg')!, lifetime);
   }
 
   override show({ value, mode }: PreviewModel): void {
@@ -45,7 +44,7 @@ export class SignatureViewModel extends PreviewScreen {
   /** What is written becomes a file; an empty sheet takes the former signature away. */
   override async getValue(): Promise<string | null> {
     if (this.mode() !== 'edit') return this.src();
-    if (this.canvas.isEmpty()) return null;
+    if (this.canvas === undefined || this.canvas.isEmpty()) return null;
     const path = this.platform.platformPathProvider.getFilePath(`${blobCacheFolder}/${IdGen()}.svg`);
     await this.platform.file.save(path, this.canvas.getSvg());
     return path;
@@ -53,13 +52,18 @@ export class SignatureViewModel extends PreviewScreen {
 
   override hide(): void {
     super.hide();
-    this.canvas.clear();
+    this.canvas?.clear();
   }
 
-  readonly onErase = (): void => this.canvas.clear();
+  readonly onErase = (): void => this.canvas?.clear();
 
   readonly onEdit = (): void => {
     this.mode('edit');
     this.focus();
   };
+
+  protected override render(): void {
+    super.render();
+    this.canvas = new SignatureCanvas(this.element.querySelector('svg')!, this.lifetime);
+  }
 }
