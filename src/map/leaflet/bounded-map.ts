@@ -7,6 +7,10 @@ interface DragLimits {
   _viscosity: number;
 }
 
+const { _tryAnimatedZoom: tryAnimatedZoom } = L.Map.prototype as unknown as {
+  _tryAnimatedZoom(this: L.Map, ...view: unknown[]): boolean;
+};
+
 const clamp = ({ x, y }: L.Point, { min, max }: L.Bounds): L.Point =>
   L.point(Math.min(Math.max(x, min!.x), max!.x), Math.min(Math.max(y, min!.y), max!.y));
 
@@ -46,6 +50,13 @@ export class BoundedMap extends L.Map {
   /** Asked for the glide after a drag. */
   _limitOffset(offset: L.Point): L.Point {
     return clamp(offset, this.findFreedom());
+  }
+
+  /** An animated zoom starts with the next frame, and undoes any view that is set until then: "zoomdue" warns of it. */
+  _tryAnimatedZoom(...view: unknown[]): boolean {
+    const isAnimated = tryAnimatedZoom.apply(this, view);
+    if (isAnimated) this.fire('zoomdue');
+    return isAnimated;
   }
 
   private findExtent(zoom: number): L.Bounds {

@@ -31,6 +31,8 @@ function createContainer(width = 360, height = 640): HTMLElement {
 }
 
 async function createMap(crsCode = 'EPSG:3857', container = createContainer()) {
+  // However slow the machine, the map's own moves end in time.
+  passSeconds(0);
   const widget = new LeafletMap({
     container,
     minHeight: 800,
@@ -55,6 +57,10 @@ const passSeconds = (seconds: number): void => {
   const now = performance.now() + seconds * 1000;
   vi.spyOn(performance, 'now').mockImplementation(() => now);
 };
+
+/** The widget's animation is over too soon to be polled for. */
+const animationOf = (widget: LeafletMap) =>
+  new Promise((resolve) => widget.getMap().once('zoomanim', resolve));
 
 describe.each(['EPSG:3857', 'EPSG:4326', 'EPSG:2180'])('a map in %s', (crsCode) => {
   it('stands where the camera says', async () => {
@@ -149,13 +155,19 @@ describe('a move', () => {
     expect(widget.getBounds().south).toBeCloseTo(49, 0);
   });
 
-  it('of the camera is not lost during a zoom by hand', async () => {
+  it.each(['during', 'just ahead of'])('of the camera is not lost %s a zoom by hand', async (when) => {
     const { widget } = await createMap();
     await widget.moveCamera(warsaw);
     widget.addLayer(L.tileLayer(layersUrl));
     widget.zoomBy(1);
-    await vi.waitFor(() => expect(document.querySelector('.leaflet-zoom-anim')).not.toBeNull());
+    const animation = animationOf(widget);
+    if (when === 'during') {
+      await animation;
+      expect(document.querySelector('.leaflet-zoom-anim')).not.toBeNull();
+    }
     await widget.moveCamera({ ...warsaw, center: { latitude: 48, longitude: 2 } });
+    await animation;
+    await widget.waitForZoom();
     expect(widget.getCenter().longitude).toBeCloseTo(2, 1);
   });
 });
@@ -277,7 +289,8 @@ it('leaves nothing in the page when its context has ended', async () => {
   // Not even the zoom that it is in goes on.
   widget.addLayer(L.tileLayer(layersUrl));
   widget.zoomBy(1);
-  await vi.waitFor(() => expect(container.querySelector('.leaflet-zoom-anim')).not.toBeNull());
+  await animationOf(widget);
+  expect(container.querySelector('.leaflet-zoom-anim')).not.toBeNull();
   lifetime.end();
   await wait(300);
   parentElement!.append(container);

@@ -226,7 +226,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
       isReturning = false;
       if (performance.now() - this.lastOwnMove >= ownMoveTime) this.announce('moved', undefined);
     });
-    map.on('zoomstart', () => {
+    map.on('zoomdue zoomstart', () => {
       this.isZooming = true;
     });
     map.on('zoomend', () => {
