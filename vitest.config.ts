@@ -26,7 +26,11 @@ export default defineConfig({
   },
   test: {
     // A sign-in hashes slowly on purpose, and a busy machine is slower still.
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 30_000 } },
+    setupFiles: 'tools/test-patience.ts',
+    // The projects run side by side, and each worker or end-to-end test keeps several browser processes busy.
+    maxWorkers: '50%',
+    maxConcurrency: 2,
     projects: [
       {
         extends: true,
@@ -50,7 +54,7 @@ export default defineConfig({
           environment: 'node',
           include: ['{demo,tools}/**/*.test.ts'],
           // Reading the whole world takes a busy machine its time.
-          testTimeout: 30_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -60,7 +64,7 @@ export default defineConfig({
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           globalSetup: 'e2e/build-page.ts',
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 120_000,
         },
       },

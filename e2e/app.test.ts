@@ -1,4 +1,4 @@
-import { describe, expect } from 'vitest';
+import { describe, expect, vi } from 'vitest';
 import { demoAccount, inspectorAccount } from '../demo/configuration-service';
 import type { Fault } from '../demo/controls';
 import { sampleConfiguration } from '../src/model/sample';
@@ -9,7 +9,7 @@ const it = test.concurrent;
 it('a new user comes from the agreement to a map that can be seen', async ({ user, expect }) => {
   await user.openMap();
   const view = { sea: expect.closeTo(0.28, 1), land: expect.closeTo(0.45, 1) };
-  await expect.poll(() => user.lookAtMap(), { timeout: 10_000 }).toEqual(view);
+  await expect.poll(() => user.lookAtMap()).toEqual(view);
 });
 
 it('a configuration that uses all there is opens, also where the services are missing', async ({
@@ -63,7 +63,7 @@ it('another configuration leaves nothing of the first behind', async ({ user, ex
     await page.requestGC();
     return page.evaluate<number>('countFirst()');
   };
-  await expect.poll(countFirst, { timeout: 10_000 }).toBe(0);
+  await expect.poll(countFirst).toBe(0);
 });
 
 const badAddress = 'The provided URL is invalid, it must be a valid either HTTP or HTTPS URL';
@@ -182,12 +182,13 @@ it('the page refuses scripts of other origins and evaluated code', async ({ user
         // biome-ignore lint/security/noGlobalEval: the page must refuse it.
         eval('document.title = 1');
       });
-      await new Promise((resolve) => setTimeout(resolve, 300));
+      while (directives.length < 3) await new Promise((resolve) => setTimeout(resolve, 50));
       return directives;
     },
     `${demo.address.replace('127.0.0.1', 'localhost')}/custom.js`,
   );
   expect(refusals.sort()).toEqual(['script-src', 'script-src-attr', 'script-src-elem']);
+  await vi.waitUntil(() => user.errors.length > 0);
   expect(user.errors.splice(0)).toMatchObject([{ name: 'EvalError' }]);
 });
 

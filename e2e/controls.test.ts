@@ -66,7 +66,7 @@ test.concurrent('the legend says what keeps layers from showing', async ({ openM
   await expect.poll(statuses).toEqual(['Not loaded, retrying', ...others]);
   demo.controls.reset();
   await page.evaluate(() => document.dispatchEvent(new Event('online')));
-  await expect.poll(statuses, { timeout: 30_000 }).toEqual(['', ...others]);
+  await expect.poll(statuses).toEqual(['', ...others]);
 });
 
 test.concurrent('the system of measurement is kept on the device', async ({ openMap, expect }) => {

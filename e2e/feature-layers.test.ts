@@ -2,7 +2,6 @@ import type { Page } from 'playwright';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { test } from './fixtures';
 
-const patiently = { timeout: 30_000 };
 const warsaw = [21.01178, 52.22977] as const;
 const middle = { x: 180, y: 370 };
 
@@ -45,8 +44,8 @@ for (const name of ['World map', 'World in latitude and longitude', 'Poland, nat
       const [red, green] = await readShapes(page, at);
       return red! > green! ? 'red' : green! > 0 && 'green';
     };
-    await expect.poll(() => hueAt(middle), patiently).toBe('red');
-    await expect.poll(() => hueAt({ x: middle.x, y: middle.y + 25 }), patiently).toBe('green');
+    await expect.poll(() => hueAt(middle)).toBe('red');
+    await expect.poll(() => hueAt({ x: middle.x, y: middle.y + 25 })).toBe('green');
     const box = (await label(page, 'Warsaw').boundingBox())!;
     expect(box.y + box.height / 2).toBeCloseTo(middle.y, -0.7);
     expect(Math.min(Math.abs(box.x - middle.x), Math.abs(box.x + box.width - middle.x))).toBeLessThan(25);
@@ -57,10 +56,10 @@ for (const name of ['World map', 'World in latitude and longitude', 'Poland, nat
 test('a tap beside a line finds the line', async ({ openMap, expect }) => {
   // Egypt's frontier with Sudan runs along this parallel.
   const { page } = await openMap('World map', { change: showing(['borders'], 200_000, [28, 22]) });
-  await expect.poll(() => alphaAt(page), patiently).toBeGreaterThan(0);
+  await expect.poll(() => alphaAt(page)).toBeGreaterThan(0);
   await page.touchscreen.tap(middle.x, middle.y - 12);
   const panel = page.getByRole('region', { name: 'Feature Attributes' });
-  await expect.poll(() => panel.textContent(), patiently).toMatch(/Frontiers.*Egypt – Sudan/s);
+  await expect.poll(() => panel.textContent()).toMatch(/Frontiers.*Egypt – Sudan/s);
 });
 
 test('fifty quick pans leave one shape for each feature', async ({ openMap, expect }) => {
@@ -73,13 +72,13 @@ test('fifty quick pans leave one shape for each feature', async ({ openMap, expe
       Object.assign(countries!, { style: { vector: { fill: { opacity: 0.2 }, stroke: { opacity: 0 } } } });
     },
   });
-  await expect.poll(() => alphaAt(page), patiently).toBe(51);
+  await expect.poll(() => alphaAt(page)).toBe(51);
   for (let pan = 0; pan < 50; pan++) await drag(page, pan % 4 < 2 ? 90 : -90, 0);
   // Two shapes on top of each other would be darker than one, as neighbours are in a few pixels of their border.
   const alphas = async () =>
     (await readShapes(page, { x: 100, y: 380 }, 160)).filter((_, at) => at % 4 === 3);
   await expect
-    .poll(async () => (await alphas()).filter((alpha) => alpha === 51).length, patiently)
+    .poll(async () => (await alphas()).filter((alpha) => alpha === 51).length)
     .toBeGreaterThan(5000);
   expect((await alphas()).filter((alpha) => alpha > 80).length).toBeLessThan(200);
 }, 120_000);
@@ -88,14 +87,14 @@ test('a feature layer is switched, faded and limited like a picture', async ({ o
   const { page, press } = await openMap('World map', { change: showing([], 500_000) });
   await press('Legend');
   await page.getByRole('switch', { name: 'Countries', exact: true }).tap();
-  await expect.poll(() => alphaAt(page), patiently).toBe(64);
+  await expect.poll(() => alphaAt(page)).toBe(64);
   await press('Countries');
   await page.getByRole('slider', { name: 'Opacity' }).fill('50');
-  await expect.poll(() => alphaAt(page), patiently).toBe(32);
+  await expect.poll(() => alphaAt(page)).toBe(32);
   await press('Back to the map');
   await page.mouse.move(middle.x, middle.y);
   await expect
-    .poll(async () => page.mouse.wheel(0, -200).then(() => alphaAt(page)), { ...patiently, interval: 500 })
+    .poll(async () => page.mouse.wheel(0, -200).then(() => alphaAt(page)), { interval: 500 })
     .toBe(0);
 });
 
@@ -108,7 +107,7 @@ test('the legend tells of a failed read, and the towns come with the network', a
   const { page, press } = await openMap('World map', { change: showing(['capitals']) });
   await press('Legend');
   const statuses = async () => (await page.locator('.layer-status').allTextContents()).join();
-  await expect.poll(statuses, patiently).toMatch(/load/i);
+  await expect.poll(statuses).toMatch(/load/i);
   const failed = await statuses();
   demo.controls.reset();
   await page.context().setOffline(true);

@@ -150,6 +150,9 @@ describe('a finger on the map', () => {
     await page.evaluate(() =>
       shownMap.activeCameraPositionHandleMain.setCameraPosition({ latitude: 48, longitude: 2 }),
     );
+    await expect
+      .poll(async () => (await page.evaluate(() => shownMap.widget.getCenter())).latitude)
+      .toBeCloseTo(48, 0);
     await page.waitForTimeout(ownMoveTime);
     expect(await heard()).toEqual(['moved by hand', 'moved']);
     expect((await page.evaluate(() => shownMap.widget.getCenter())).latitude).toBeCloseTo(48, 0);
@@ -158,9 +161,10 @@ describe('a finger on the map', () => {
   it('taps and holds', async () => {
     await openMap();
     await listen();
-    await touch([[180, 300]]);
+    await page.touchscreen.tap(180, 300);
     await expect.poll(heard).toEqual(['tap']);
     await touch([[100, 300]], 1200);
+    await expect.poll(heard).toContain('hold');
     await page.waitForTimeout(100);
     expect(await heard()).toEqual(['tap', 'hold']);
   });

@@ -23,8 +23,6 @@ const above = (coords: number[]): MapOptions => ({
   },
 });
 
-const eventually = (holds: () => Promise<unknown>) => vi.waitUntil(holds, 30_000);
-
 function withMedia(user: User) {
   const { page } = user;
   const panel = page.getByRole('region', { name: 'Feature Attributes' });
@@ -34,7 +32,7 @@ function withMedia(user: User) {
       .filter({ has: page.getByText(title, { exact: true }) })
       .getByRole('button');
   const pictureIn = (selector: string) =>
-    eventually(() =>
+    vi.waitUntil(() =>
       page.evaluate((own) => document.querySelector<HTMLImageElement>(`${own} img`)?.naturalWidth, selector),
     );
   return {
@@ -44,7 +42,7 @@ function withMedia(user: User) {
     pressBack: () => page.evaluate("document.dispatchEvent(new Event('backbutton'))"),
     expectCaption: (title: string, caption: string) => field(title).getByText(caption).waitFor(),
     async tapTown() {
-      await eventually(() =>
+      await vi.waitUntil(() =>
         page.evaluate(() =>
           [...document.querySelectorAll<HTMLCanvasElement>('#map canvas')].some(
             (canvas) =>

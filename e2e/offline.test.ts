@@ -9,7 +9,7 @@ import type { User } from './user';
 vi.setConfig({ testTimeout: 120_000 });
 beforeAll(makePackages);
 
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 250 });
+const eventually = (check: () => unknown) => vi.waitFor(check, { interval: 250 });
 const middle = [180, 370] as const;
 const isPackage = '**/databases/*';
 

@@ -14,7 +14,6 @@ import { until } from './until';
 /** Where pictures lie, and what becomes of those that fail. */
 
 const size = { x: 360, y: 640 };
-const patiently = { timeout: 20_000 };
 const { demo, browser, pageFolder } = await serveBareMap();
 let page: Page;
 beforeEach(async () => {
@@ -90,7 +89,7 @@ const readLegend = () =>
         : (map.getNoDisplayDetail(entry) ?? map.getNoDisplayReason(entry) ?? 'shown'),
     );
   });
-const expectLegend = (...states: unknown[]) => expect.poll(readLegend, patiently).toEqual(states);
+const expectLegend = (...states: unknown[]) => expect.poll(readLegend).toEqual(states);
 
 async function look(): Promise<Uint8ClampedArray> {
   // Tiles fade in.
@@ -133,26 +132,22 @@ it.each([
   ['EPSG:2180', 'Szczecin'],
   ['EPSG:32633', 'Berlin'],
   ['EPSG:3035', 'Minsk'],
-])(
-  'a map in %s opens on %s at every zoom, with the town under its coordinates',
-  { timeout: 120_000 },
-  async (displayCrs, name) => {
-    const center = placeOf(name);
-    for (let zoom = 0; zoom <= 17; zoom++) {
-      await openMap({
-        displayCrs,
-        center,
-        zoom,
-        sources: [wms('population')],
-        image: { singleTile: zoom % 2 === 0 },
-      });
-      await expectLegend('shown');
-      expect(distance(await toScreen(center), middle), `level ${zoom}`).toBeLessThan(1.5);
-      // Further out the service may leave the town out.
-      if (zoom >= 6) expect(distance(await findCircle(middle), middle), `level ${zoom}`).toBeLessThan(2);
-    }
-  },
-);
+])('a map in %s opens on %s at every zoom, with the town under its coordinates', async (displayCrs, name) => {
+  const center = placeOf(name);
+  for (let zoom = 0; zoom <= 17; zoom++) {
+    await openMap({
+      displayCrs,
+      center,
+      zoom,
+      sources: [wms('population')],
+      image: { singleTile: zoom % 2 === 0 },
+    });
+    await expectLegend('shown');
+    expect(distance(await toScreen(center), middle), `level ${zoom}`).toBeLessThan(1.5);
+    // Further out the service may leave the town out.
+    if (zoom >= 6) expect(distance(await findCircle(middle), middle), `level ${zoom}`).toBeLessThan(2);
+  }
+});
 
 describe('a projected map', () => {
   const getCenter = () => page.evaluate(() => shownMap.widget.getCenter());
@@ -192,7 +187,6 @@ describe('a projected map', () => {
 
 it.each(['EPSG:3857', 'EPSG:2180'])(
   'a tile service in its grid for %s lies within a pixel of the map service',
-  { timeout: 120_000 },
   async (displayCrs) => {
     const town = placeOf('Warsaw');
     for (const zoom of [6, 7, 9, 12, 15]) {
@@ -307,7 +301,7 @@ describe('pictures that have failed', () => {
     demo.controls.spoil('/tiles/7/71/42.png', { status: 404 });
     await openMap({ sources: sources.slice(0, 1) });
     // Once for the picture, once for the reason.
-    await expect.poll(() => demo.controls.count('/tiles/7/71/42.png'), patiently).toBeGreaterThan(1);
+    await expect.poll(() => demo.controls.count('/tiles/7/71/42.png')).toBeGreaterThan(1);
     await page.waitForTimeout(200);
     await expectLegend('shown');
   });

@@ -47,7 +47,7 @@ test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline
     const { bar, input, rows, pins, panel, names, pressBack, page } = await openSearch(user);
     await page.keyboard.type('Zakopan');
     // A database is fetched at its first opening.
-    await expect.poll(names, { timeout: 30_000 }).toEqual(['Zakopane']);
+    await expect.poll(names).toEqual(['Zakopane']);
     await expect.poll(() => pins.count()).toBe(1);
 
     await rows.click();
@@ -187,12 +187,12 @@ test.concurrent('a double tap opens or closes the bar once', async ({ openMap, e
 test.concurrent('a thousand hits come page by page, and scroll to the last', async ({ openMap, expect }) => {
   const { input, rows, pins, page } = await openSearch(await openMap(withBackend));
   await input.fill('ville');
-  await expect.poll(() => pins.count(), { timeout: 30_000 }).toBe(1000);
+  await expect.poll(() => pins.count()).toBe(1000);
   const scrollOn = async () => {
     await page.locator('.searchResultList').evaluate((list) => list.scrollTo(0, list.scrollHeight));
     return rows.count();
   };
-  await expect.poll(scrollOn, { timeout: 30_000, interval: 20 }).toBe(1000);
+  await expect.poll(scrollOn, { interval: 20 }).toBe(1000);
 });
 
 test.concurrent.for(['World map', withBackend, 'Offline'])(
@@ -201,7 +201,7 @@ test.concurrent.for(['World map', withBackend, 'Offline'])(
     const { input, names, rows, pins } = await openSearch(await openMap(name));
     const text = "R&D <b>100%</b> St. O'";
     await input.fill(text);
-    await expect.poll(names, { timeout: 30_000 }).toEqual([oddPlace.name]);
+    await expect.poll(names).toEqual([oddPlace.name]);
     expect(await rows.locator('.webgis-search-match').innerText()).toBe(text);
     await expect.poll(() => pins.count()).toBe(1);
   },

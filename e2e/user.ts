@@ -87,7 +87,7 @@ export class User {
     const needed = ['./', 'nls/en/Core.json', ...listed];
     const findMissing = async (names: string[]) =>
       (await Promise.all(names.map(async (name) => ((await caches.match(name)) ? [] : name)))).flat();
-    await vi.waitFor(async () => expect(await this.page.evaluate(findMissing, needed)).toEqual([]), 30_000);
+    await vi.waitFor(async () => expect(await this.page.evaluate(findMissing, needed)).toEqual([]));
   }
 
   private async readScreen(): Promise<Uint8ClampedArray> {

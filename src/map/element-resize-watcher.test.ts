@@ -13,10 +13,14 @@ document.head.append(sheet);
 const onResize = vi.fn();
 ElementResizeWatcher(element, onResize, wait, lifetime);
 
+const nextFrame = () => new Promise(requestAnimationFrame);
+
 /** Long enough for a call that is due, and for one too many. */
 const callsAfter = async (change: () => unknown) => {
   onResize.mockClear();
   await change();
+  // Sizes are observed at the end of a frame, whenever that comes.
+  await nextFrame().then(nextFrame);
   await new Promise((resolve) => setTimeout(resolve, 2.5 * wait));
   return onResize.mock.calls.length;
 };

@@ -19,8 +19,11 @@ async function openMap(setting: Partial<MapSetting> = {}): Promise<OpenMap> {
   return map;
 }
 
-/** Lets everything that is under way come to its end. */
-const settle = () => nextTask().then(() => new Promise((resolve) => setTimeout(resolve, 5)));
+/** Lets everything that is under way come to its end. It counts turns: a busy machine gets little done in a set time. */
+async function settle(): Promise<void> {
+  for (let turn = 0; turn < 10; turn++)
+    await nextTask().then(() => new Promise((resolve) => setTimeout(resolve)));
+}
 
 const reasonOf = async ({ adapter, find }: OpenMap, id: string) => adapter.getNoDisplayReason(await find(id));
 

@@ -24,10 +24,9 @@ function redStream(): MediaStream {
 }
 
 /** A busy machine takes its time. */
-const patience = 10_000;
 const screen = () => document.body.lastElementChild?.shadowRoot;
 const button = (label: string) =>
-  vi.waitUntil(() => screen()?.querySelector<HTMLButtonElement>(`button[title="${label}"]`), patience);
+  vi.waitUntil(() => screen()?.querySelector<HTMLButtonElement>(`button[title="${label}"]`));
 
 const useCamera = (stream: () => MediaStream) =>
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => stream());
@@ -115,10 +114,10 @@ test('records a video that the player shows and closes at its end', async () => 
   const [video] = await recorded;
 
   createPlayer(files).playVideo(video!.fullPath, { shouldAutoClose: true, controls: true });
-  const player = await vi.waitUntil(() => screen()?.querySelector('video'), patience);
+  const player = await vi.waitUntil(() => screen()?.querySelector('video'));
   expect(player.controls).toBe(true);
   // Without a tap, the browser starts silent players only.
   player.muted = true;
   await player.play();
-  await vi.waitUntil(() => !player.isConnected, patience);
+  await vi.waitUntil(() => !player.isConnected);
 });

@@ -109,7 +109,7 @@ test('does not wait for a slow renewal, whose file serves the next opening', asy
   serve = () => slow.promise.then(deploy(newer));
   expect(await supply({ patience: 1 })).toBe(older!.size);
   slow.resolve();
-  await expect.poll(() => files.findFile(places.arrivalDirectory + name), { timeout: 10_000 }).toBeDefined();
+  await expect.poll(() => files.findFile(places.arrivalDirectory + name)).toBeDefined();
   serve = () => Promise.reject(new TypeError('Failed to fetch'));
   expect(await supply()).toBe(newer!.size);
 });

@@ -80,7 +80,7 @@ async function openField(type: MediaType, value: unknown, { editMode, asset, dow
     lifetime: context.lifetime,
   });
   panel.render(holder.appendChild(document.createElement('div')));
-  const field = (await vi.waitUntil(() => panel.attributeCollection()[0], patience)) as MediaField;
+  const field = (await vi.waitUntil(() => panel.attributeCollection()[0])) as MediaField;
   const settled = () => expect.poll(field.metadata.state).not.toBe('fetching');
   if (!download && value !== null) await settled();
   const read = async (path: string) => new TextDecoder().decode(await platform.file.read(path));
@@ -104,7 +104,6 @@ async function openField(type: MediaType, value: unknown, { editMode, asset, dow
   };
 }
 
-const patience = 10_000;
 const pressBack = () => document.dispatchEvent(new Event('backbutton'));
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 const controls = () =>

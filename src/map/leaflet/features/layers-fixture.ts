@@ -82,7 +82,7 @@ export async function openMap(displayCRS = 'EPSG:3857', extensions: Partial<MapI
   await mapadapter.getInitializedPromise();
 
   const nextRead = async (): Promise<Read> => {
-    await vi.waitUntil(() => reads.length > 0, { interval: 1, timeout: 5000 });
+    await vi.waitUntil(() => reads.length > 0, { interval: 1 });
     return reads.shift()!;
   };
 
