@@ -5,9 +5,9 @@ import { buildMapPage } from '../e2e/harness';
 import { sampleConfiguration } from '../src/model/sample';
 import { chromiumPath } from '../tools/chromium';
 import type { FeatureTimes } from './features-page';
+import { median } from './median';
 
 const rounds = 11;
-const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1]!;
 
 /** 10,000 polygons and 10,000 points, as ratios to the bare widget with the same shapes in one plain style. */
 export async function run(): Promise<void> {

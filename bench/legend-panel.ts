@@ -3,6 +3,7 @@ import { startDemo } from '../demo/server';
 import { type DocumentChange, User } from '../e2e/user';
 import { pageFolder } from '../tools/build';
 import { chromiumPath } from '../tools/chromium';
+import { median } from './median';
 
 const rounds = 5;
 
@@ -66,8 +67,6 @@ export async function run(): Promise<void> {
   );
   console.log(`A frame while scrolling: ${show('scrolling')}`);
 }
-
-const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1]!;
 
 async function measure(page: Page) {
   await page.evaluate(helpers);

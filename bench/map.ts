@@ -6,9 +6,9 @@ import { sampleConfiguration } from '../src/model/sample';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { chromiumPath } from '../tools/chromium';
 import type { MapTimes } from './map-page';
+import { median } from './median';
 
 const rounds = 15;
-const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1]!;
 
 /** One base map, and layers of one map service over it. Further layers are switched off. */
 function createConfiguration(

@@ -6,6 +6,7 @@ import { Lifetime } from '../src/kernel/lifetime';
 import { SCHEMA_V10 } from '../src/model/document/schema-versions';
 import { modelsOf } from '../src/model/fixture';
 import { createServices } from '../src/services';
+import { median } from './median';
 
 /** Median milliseconds. */
 export interface Measurement {
@@ -100,7 +101,6 @@ async function measure(): Promise<Measurement> {
     }
   }
   if (hits.size !== 1) throw new Error(`The ways disagree: ${[...hits]} rows`);
-  const median = (list: number[]) => list.sort((a, b) => a - b)[list.length >> 1]!;
   return {
     byHand: median(times.byHand),
     built: median(times.built),

@@ -3,6 +3,7 @@ import { demoAccount } from '../demo/configuration-service';
 import { startDemo } from '../demo/server';
 import { pageFolder } from '../tools/build';
 import { chromiumPath } from '../tools/chromium';
+import { median } from './median';
 
 const rounds = 15;
 
@@ -23,15 +24,11 @@ export async function run(): Promise<void> {
     await measure(browser, demo.address);
     const times: Times[] = [];
     for (let round = 0; round < rounds; round++) times.push(await measure(browser, demo.address));
-    const median = (key: keyof Times) =>
-      `${times
-        .map((each) => each[key])
-        .sort((a, b) => a - b)
-        [rounds >> 1]!.toFixed(0)} ms`;
-    console.log(`Opening the page to the first screen: ${median('firstScreen')}`);
+    const usual = (key: keyof Times) => `${median(times.map((each) => each[key])).toFixed(0)} ms`;
+    console.log(`Opening the page to the first screen: ${usual('firstScreen')}`);
     console.log(
-      `Choosing a configuration to the map: ${median('map')}; to the first tile asked for: ` +
-        `${median('firstTileAsked')}; to all tiles shown: ${median('allTilesShown')}`,
+      `Choosing a configuration to the map: ${usual('map')}; to the first tile asked for: ` +
+        `${usual('firstTileAsked')}; to all tiles shown: ${usual('allTilesShown')}`,
     );
   } finally {
     await browser.close();

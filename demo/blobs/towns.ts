@@ -26,7 +26,7 @@ export const mediaAttributes = (address: string) =>
 export const mediaKeys = Object.keys(kinds) as MediaKey[];
 
 /** Capitals and Poland's large cities have a photo. */
-export function mediaOf({ name, country, population, capital }: Properties): MediaKey[] {
+function mediaOf({ name, country, population, capital }: Properties): MediaKey[] {
   if (country === 'Poland' && name === 'Warsaw') return ['photo', 'report', 'signature'];
   if (country === 'Poland' && name === 'Kraków') return ['photo', 'recording'];
   return capital === 'yes' || (country === 'Poland' && Number(population) > 300_000) ? ['photo'] : [];

@@ -4,8 +4,8 @@ import {
   checkIfIsObjectWithMethods,
   InvalidArgument,
 } from '../kernel/checks';
-import { KeyedQueue } from '../kernel/keyed-queue';
 import { getLogger } from '../kernel/logging';
+import { KeyedQueue } from '../kernel/queues';
 import {
   type DirectoryEntry,
   type Downloaded,

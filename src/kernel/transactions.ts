@@ -3,6 +3,7 @@ import type { ActiveModelHandleLike } from './contracts';
 import { type LockOptions, PromiseLocker } from './locks';
 import { getLogger, type Logger } from './logging';
 import { keepPending } from './promises';
+import { SerialQueue } from './queues';
 
 // biome-ignore lint/suspicious/noExplicitAny: stands for any operation; the mapped types below keep the real one.
 type AnyOperation = (...args: any[]) => unknown;
@@ -128,20 +129,18 @@ function operationNames(target: object): string[] {
  */
 function createModifier<B extends object>(builder: B, mutating: readonly string[]): Modifier<B> {
   const journal: JournalRecord[] = [];
-  let last: Promise<unknown> = Promise.resolve();
+  const mutations = new SerialQueue();
   const modifier: Record<string, unknown> = { getJournal: () => [...journal] };
   for (const method of operationNames(builder)) {
     modifier[method] = (...args: unknown[]) => {
       const values = keepPending(Promise.all(args));
       const run = async () => call(builder, method, await values);
       if (!mutating.includes(method)) return run();
-      const turn = last.then(async () => {
+      return mutations.run(async () => {
         const result = await run();
         journal.push({ method, args, result });
         return result;
       });
-      last = turn.catch(() => {});
-      return turn;
     };
   }
   return modifier as unknown as Modifier<B>;

@@ -1,6 +1,6 @@
 import { checkIfFactoryIsValid, checkIfIsObjectWithMethods, checkThat, isAbsent } from './checks';
-import { KeyedQueue } from './keyed-queue';
 import { keepPending, type Pending } from './promises';
+import { KeyedQueue, SerialQueue } from './queues';
 
 export interface TransitoryItemFactory<Item, Subject, More extends unknown[] = []> {
   create(subject: Subject, ...more: More): Pending<Item>;
@@ -18,7 +18,7 @@ interface SubjectKeyExtractor<Subject, More extends unknown[]> {
 export class TransitorySetManager<Item, Subject, More extends unknown[] = []> {
   private readonly items = new Map<string, Item>();
   private readonly queue = new KeyedQueue();
-  private lastQueued: Promise<unknown> = Promise.resolve();
+  private readonly arrivals = new SerialQueue();
 
   constructor(
     private readonly transitoryItemFactory: TransitoryItemFactory<Item, Subject, More>,
@@ -50,11 +50,10 @@ export class TransitorySetManager<Item, Subject, More extends unknown[] = []> {
     checkThat(args.length > 0, 'args list cannot be empty');
     checkThat(!isAbsent(args[0]), 'args must have the fist argument non-empty');
     // Keys may become known in any order; calls join their key's queue in the order made.
-    const queued = this.lastQueued.then(async () => {
+    const queued = this.arrivals.run(async () => {
       const key = String(await this.keyExtractor.extractKey(...args));
       return { done: keepPending(this.queue.run(key, () => work(key))) };
     });
-    this.lastQueued = queued.catch(() => {});
     return (await queued).done;
   }
 }

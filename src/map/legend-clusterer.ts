@@ -3,14 +3,13 @@ import { isAbsent, type PlainObject } from '../kernel/checks';
 import { errorText } from '../kernel/errors';
 import { getLogger } from '../kernel/logging';
 import { PromiseMemo } from '../kernel/memoizator';
-import { keepPending, nextTask } from '../kernel/promises';
+import { keepPending, nextTask, waitAtMost } from '../kernel/promises';
 import type { ModelProvider } from '../model/document/model-manager';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ServiceModel } from '../model/services';
 import type { CapabilitiesDetectorBase } from '../services';
 import type { ClusterProperties, ClusterPropertiesFactory, ServiceRecord } from './cluster-properties';
 import { CrsAwareCluster, type LayerFacts, sharesLayer } from './clusters';
-import { waitAtMost } from './patience';
 
 export type CapabilitiesSource = Pick<
   CapabilitiesDetectorBase,

@@ -9,11 +9,12 @@ import {
   type Wgs84Box,
 } from '../geo';
 import type { Listenable } from '../kernel/contracts';
+import { LatestRun } from '../kernel/latest-run';
 import type { Lifetime } from '../kernel/lifetime';
 import { PromiseLocker } from '../kernel/locks';
 import { getLogger, logFailure } from '../kernel/logging';
 import { isEqual } from '../kernel/objects';
-import { createDeferred, nextTask } from '../kernel/promises';
+import { createDeferred, nextTask, waitAtMost } from '../kernel/promises';
 import type { CameraBox, CameraPositionModelBase } from '../model/camera-positions';
 import type { CameraEvents } from '../workspace/active-camera';
 import type { ActiveLegendHandle, LegendEvents } from '../workspace/active-legend';
@@ -22,7 +23,6 @@ import type { CrsAwareCluster } from './clusters';
 import type { LegendClusterer } from './legend-clusterer';
 import type { LegendDisplay } from './legend-display';
 import type { CameraTarget, MapWidget } from './map-widget';
-import { waitAtMost } from './patience';
 
 export interface RendererInputs<L> {
   readonly activeLegendHandle: Listenable<LegendEvents> &
@@ -64,7 +64,7 @@ export class MapRenderer<L> {
   private displayCrs: CrsRequest | undefined;
   private legendClusterer: LegendClusterer | undefined;
   /** Updates may overlap while services are slow: the last one that has read the legend counts. */
-  private lastUpdate: symbol | undefined;
+  private readonly updates = new LatestRun();
 
   /** @param owner the context that tells the map's own reports to the camera handle from the changes of others */
   constructor(
@@ -188,10 +188,9 @@ export class MapRenderer<L> {
     const { legendClusterer, display } = this;
     const { activeLegendHandle, lifetime } = this.inputs;
     if (legendClusterer === undefined) return;
-    const update = Symbol('update');
-    this.lastUpdate = update;
+    const isLatest = this.updates.begin();
     const entries = await activeLegendHandle.getFlattenedLegendEntries();
-    const isCurrent = (): boolean => this.lastUpdate === update && !lifetime.hasEnded;
+    const isCurrent = (): boolean => isLatest() && !lifetime.hasEnded;
     let shown: Promise<void> | undefined;
     const show = async (isWhole: boolean): Promise<void> => {
       const lists = legendClusterer.calculateClusters(entries, display.getClusters(), isWhole);

@@ -5,7 +5,6 @@ import {
   constant,
   field,
   id,
-  type KindModel,
   type KindRecord,
   recordKind,
   references,
@@ -115,7 +114,6 @@ export const DynamicEnumerationItem = recordKind(
   { checks: objectProvided },
   itemMembers,
 );
-export type EnumerationItemModel = KindModel<typeof EnumerationItem>;
 
 export const EnumerationAttributeMetadata = recordKind(
   'EnumerationAttributeMetadata',

@@ -162,7 +162,6 @@ export const ProjectionRulesFsd = recordKind(
     type: type.hidden(),
   },
 );
-export type ProjectionRulesModel = KindModel<typeof ProjectionRulesFsd>;
 
 interface ProjectionRule {
   readonly includeFields?: string;

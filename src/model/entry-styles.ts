@@ -21,7 +21,6 @@ export const LegendEntryImageStyle = recordKind(
     backgroundColor: field<string>(),
   },
 );
-export type ImageStyleModel = KindModel<typeof LegendEntryImageStyle>;
 
 export const LegendEntryImageStyleModel = valueModel(
   'LegendEntryImageStyleModel',
@@ -40,7 +39,6 @@ export const LegendEntryFeatureInfoStyle = recordKind(
   },
   { format: field<string>(), id },
 );
-export type FeatureInfoStyleModel = KindModel<typeof LegendEntryFeatureInfoStyle>;
 
 export const LegendEntryFeatureInfoStyleModel = valueModel(
   'LegendEntryFeatureInfoStyleModel',

@@ -82,7 +82,6 @@ export const AttributeBasedVectorStyleEntry = recordKind(
   },
   { id, filter: requiredReference('filter').kept(), style: requiredStyle, type },
 );
-export type StyleRuleModel = KindModel<typeof AttributeBasedVectorStyleEntry>;
 
 export const AttributeBasedVectorStyle = recordKind(
   'AttributeBasedVectorStyle',

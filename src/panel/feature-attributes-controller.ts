@@ -4,6 +4,7 @@ import type { FeatureWithTypeMetadata } from '../interaction/feature-info/comple
 import { checkIfIsObjectWithMethods, checkThat, hasMethod, isAbsent, isObject } from '../kernel/checks';
 import { EventSourceMixin } from '../kernel/events';
 import type { ActiveModelHandle, EntrySetHandle } from '../kernel/handles';
+import { LatestRun } from '../kernel/latest-run';
 import { PromiseLocker } from '../kernel/locks';
 import { getLogger, logFailure } from '../kernel/logging';
 import type { FeatureTypeMetadataModel } from '../model/feature-type-metadata';
@@ -48,7 +49,7 @@ const logger = getLogger('FeatureAttributesController');
 export class FeatureAttributesController extends EventSourceMixin<{ commit: readonly string[] }> {
   private readonly locker = new PromiseLocker('FeatureAttributesController');
   /** Features don't open the panel when it has been shown, hidden or cleared since they were given. */
-  private latestWish = 0;
+  private readonly wishes = new LatestRun();
   private clearings = 0;
   private hiding: Promise<unknown> = Promise.resolve();
 
@@ -59,14 +60,14 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   /** Shows these features in place of the former ones, in this order. Fails when none of them can be shown. */
   readonly showPanel = async (featureWithTypeMetadata: readonly FeatureWithTypeMetadata[]): Promise<void> => {
     checkFeatures(featureWithTypeMetadata);
-    const wish = ++this.latestWish;
+    const isLatest = this.wishes.begin();
     // Hiding clears, and must not take these features with it.
     await this.hiding;
-    if (wish !== this.latestWish) return;
+    if (!isLatest()) return;
     const clearings = this.clearings;
     const isAnyShown = await this.replaceFeatures(featureWithTypeMetadata);
     // Modes are set outside the lock, since the hidden one takes it to clear.
-    if (wish !== this.latestWish || clearings !== this.clearings) return;
+    if (!isLatest() || clearings !== this.clearings) return;
     if (isAnyShown) {
       await this.inputs.modeController.setMode(this.inputs.showFeaturesPanelModeName);
     } else {
@@ -76,7 +77,7 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   };
 
   readonly hidePanel = async (): Promise<void> => {
-    this.latestWish++;
+    this.wishes.overtake();
     const hidden = this.inputs.modeController.setMode(this.inputs.hideFeaturesPanelModeName);
     this.hiding = Promise.allSettled([this.hiding, hidden]).then(() => {});
     await hidden;

@@ -2,6 +2,7 @@ import './features-panel.css';
 import { FeatureChunk, type FeatureReference } from '../data';
 import type { Properties } from '../geo';
 import { checkThat } from '../kernel/checks';
+import { LatestRun } from '../kernel/latest-run';
 import type { Lifetime } from '../kernel/lifetime';
 import { ko } from '../view/kit';
 import { escapeStream } from '../view/page-element';
@@ -57,7 +58,7 @@ export class FeaturesPanel extends WebgisBindingPlugin {
   private featureProjections: readonly FeatureProjection[] = [];
   /** It may come before its page does, and outlast it. */
   private currentReference: FeatureReference | undefined;
-  private latestDisplay = 0;
+  private readonly displays = new LatestRun();
   private attributesArea: HTMLElement | null = null;
 
   constructor(private readonly inputs: FeaturesPanelInputs) {
@@ -121,7 +122,7 @@ export class FeaturesPanel extends WebgisBindingPlugin {
   /** Of readings that overlap, the last one that began counts. */
   private async display(): Promise<void> {
     const { viewModel, featureAttributesController } = this.inputs;
-    const display = ++this.latestDisplay;
+    const isLatest = this.displays.begin();
     const page = this.featureProjections[this.currentIndex];
     if (page === undefined) return;
     viewModel.setCurrentFeatureIndex(this.currentIndex);
@@ -130,13 +131,13 @@ export class FeaturesPanel extends WebgisBindingPlugin {
         featureAttributesController.getFeatureByReference(page.getFeatureReference()),
         page.getFeatureTypeMetadata().getAttributesMetadata(),
       ]);
-      if (display !== this.latestDisplay) return;
+      if (!isLatest()) return;
       if (feature === null) viewModel.unsetCurrentFeature();
       else viewModel.setCurrentFeature(feature, attributesMetadata);
       this.attributesArea?.scrollTo(0, 0);
-      page.layerName?.then((name) => name && display === this.latestDisplay && viewModel.featureTitle(name));
+      page.layerName?.then((name) => name && isLatest() && viewModel.featureTitle(name));
     } catch (error) {
-      if (display !== this.latestDisplay) return;
+      if (!isLatest()) return;
       // The former feature's values must not stand under this one's number.
       viewModel.unsetCurrentFeature();
       this.logger.warn('A feature cannot be shown', error);

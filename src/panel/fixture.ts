@@ -68,7 +68,7 @@ export async function openPanel(more: Partial<ControlInputs> = {}, context = cre
   };
 }
 
-export const createPanelContext = () =>
+const createPanelContext = () =>
   createDataContext({
     services: [service],
     featureSourceDescriptions: ['A', 'B'].map((id) => ({

@@ -13,8 +13,6 @@ import { createMedia } from './media';
 import { createReadMediaKinds } from './media/media-kinds';
 import { connectLayout, createPanelModes, type PanelLayout } from './panel-modes';
 
-export type FeaturePanel = Awaited<ReturnType<typeof createFeaturePanel>>;
-
 /** Puts the panel that shows found features into the page. It only reads. */
 export async function createFeaturePanel(inputs: ControlInputs) {
   const { shell, models, data, backButtonEventStream, lifetime } = inputs;

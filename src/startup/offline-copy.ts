@@ -1,4 +1,5 @@
 import { checkIfIsNonEmptyString, type PlainObject } from '../kernel/checks';
+import { LatestRun } from '../kernel/latest-run';
 import { getLogger } from '../kernel/logging';
 import {
   ConfigurationListEntryModel,
@@ -46,8 +47,8 @@ const missing = (item: string): ConfigurationServiceError =>
 
 /** Asks the service and keeps what a start without a network needs: address, password hash and last document. */
 export class StorageBasedConfigurationServiceClientWrapper implements ConfigurationService {
-  /** Counts the checks and sign-ins: only the latest may decide whose the copy is. */
-  private lastClaim = 0;
+  /** The checks and sign-ins: only the latest may decide whose the copy is. */
+  private readonly claims = new LatestRun();
   /** Of this page's sign-in. The stored one may be that of another tab. */
   private ownHash: string | undefined;
 
@@ -57,7 +58,7 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
   ) {}
 
   readonly probateService = async (userInfoModel: SimpleUserInfoModel): Promise<unknown> => {
-    const claim = ++this.lastClaim;
+    const isLatest = this.claims.begin();
     const ownerBefore = await this.getServiceUri();
     const answer = await this.configurationServiceClient.probateService(userInfoModel);
     if (!answer) {
@@ -66,7 +67,7 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
         'IllegalState: Server communication error',
       );
     }
-    const isLate = (await this.getServiceUri()) !== ownerBefore || claim !== this.lastClaim;
+    const isLate = (await this.getServiceUri()) !== ownerBefore || !isLatest();
     if (!isLate) await this.turnTo(userInfoModel.getServiceUri()!);
     return answer;
   };
@@ -78,7 +79,7 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
       this.configurationServiceClient.authenticate(userInfoModel, password),
       hashPassword(password, username),
     ]);
-    this.lastClaim++;
+    this.claims.overtake();
     await this.turnTo(userInfoModel.getServiceUri()!);
     await this.storages.secureStorage.setItem(passwordKey, hash);
     await this.storages.asyncStorage.setItem(usernameKey, username);

@@ -1,5 +1,6 @@
 import { getLogger } from '../../kernel/logging';
 import { PromiseMemo } from '../../kernel/memoizator';
+import { waitAtMost } from '../../kernel/promises';
 import { JOURNALS, type PrivateFiles } from './file-system';
 import { untilSilent } from './silence';
 import type { DatabaseSupply } from './sqlite';
@@ -72,10 +73,10 @@ export class DeployedDatabases implements DatabaseSupply {
       const download = this.downloads.get(name, () =>
         this.download(name, readNote(name)?.version, signal).finally(() => this.downloads.delete(name)),
       );
-      await Promise.race([
+      await waitAtMost(
+        this.times.patience,
         download.catch((error) => logger.info(`${name} could not be renewed`, error)),
-        new Promise((resolve) => setTimeout(resolve, this.times.patience)),
-      ]);
+      );
     }
     if (!(await this.hasArrived(name))) return;
     // Another tab may have written to it in the meantime.

@@ -1,4 +1,4 @@
-import { KeyedQueue } from '../../kernel/keyed-queue';
+import { KeyedQueue } from '../../kernel/queues';
 import type { SqlitePlugin, SqlValue } from '../bridge';
 import { answer, type PrivateFiles } from './file-system';
 

@@ -1,6 +1,7 @@
 import type { FeatureSourceDescriptionProvider } from '../../data/feature-source-descriptions';
 import type { Feature } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
+import { LatestRun } from '../../kernel/latest-run';
 import { getLogger, logFailure } from '../../kernel/logging';
 import type { DatasetModelBase } from '../../model/composed-sources';
 import type { FeatureTypeMetadataModel } from '../../model/feature-type-metadata';
@@ -45,14 +46,14 @@ const logger = getLogger('FeatureInfoCompletedEventListener');
 
 /** Shows found features in the panel, each with the metadata of its attributes, or hides it when there are none. */
 export class FeatureInfoCompletedEventListener {
-  private latestCall = 0;
+  private readonly calls = new LatestRun();
 
   constructor(private readonly inputs: CompletionInputs) {}
 
   /** Answers the entries that are left out, since their metadata cannot be read. Of calls that overlap, the last one counts. */
   readonly perform = async (entries: readonly FoundFeatures[]): Promise<FoundFeatures[]> => {
     checkEntries(entries);
-    const call = ++this.latestCall;
+    const isLatest = this.calls.begin();
     const described = await Promise.all(
       entries.map((entry) =>
         this.describe(entry).catch(
@@ -60,7 +61,7 @@ export class FeatureInfoCompletedEventListener {
         ),
       ),
     );
-    if (call === this.latestCall) {
+    if (isLatest()) {
       const { hidePanel, showPanel } = this.inputs.featureAttributesController;
       const records = described.flatMap((own) => own ?? []);
       await (records.length === 0 ? hidePanel() : showPanel(records));

@@ -1,5 +1,6 @@
 import './search-bar.css';
 import { errorText } from '../../kernel/errors';
+import { LatestRun } from '../../kernel/latest-run';
 import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger, logFailure } from '../../kernel/logging';
 import type { SearchableModelBase } from '../../model/searches';
@@ -74,7 +75,7 @@ export class SearchBarView {
   private filterText: string | undefined;
   /** Its end cancels the requests. */
   private search: Lifetime | undefined;
-  private latestListing = 0;
+  private readonly listings = new LatestRun();
 
   constructor(private readonly inputs: SearchBarViewInputs) {}
 
@@ -140,7 +141,7 @@ export class SearchBarView {
   /** A switch stays the same element while it is switched, so that it keeps the focus. */
   private readonly listSearchables = (): void => {
     const { viewModel, activeSearchHandle } = this.inputs;
-    const listing = ++this.latestListing;
+    const isLatest = this.listings.begin();
     const list = async (): Promise<void> => {
       const items = viewModel.searchables();
       const known = await Promise.all(items.map((item) => item.searchable));
@@ -150,7 +151,7 @@ export class SearchBarView {
         return items[known.indexOf(searchable)] ?? new SearchableItem(asset, searchable, activeSearchHandle);
       };
       const listed = await Promise.all((await activeSearchHandle.getSearchables()).map(itemOf));
-      if (listing === this.latestListing) viewModel.searchables(listed);
+      if (isLatest()) viewModel.searchables(listed);
     };
     if (activeSearchHandle.hasModel()) list().catch(logFailure(logger, 'Listing the searchables'));
   };

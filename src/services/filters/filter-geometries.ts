@@ -15,7 +15,7 @@ export interface CodedBox {
   readonly crsCode: string;
 }
 
-export const envelopeOf = ({ box: [minX, minY, maxX, maxY], crsCode }: CodedBox): EnvelopeRecord => ({
+const envelopeOf = ({ box: [minX, minY, maxX, maxY], crsCode }: CodedBox): EnvelopeRecord => ({
   envelope: {
     lowerCorner: { type: 'Point', crs: crsCode, coordinates: [minX, minY] },
     upperCorner: { type: 'Point', crs: crsCode, coordinates: [maxX, maxY] },

@@ -31,7 +31,7 @@ export interface WfsFeatureTypeMetadata {
 }
 
 /** What requests need to know of a feature type, from its own description. */
-export function getWfsFeatureTypeMetadata(featureType: DescriptionAsset): WfsFeatureTypeMetadata {
+function getWfsFeatureTypeMetadata(featureType: DescriptionAsset): WfsFeatureTypeMetadata {
   const required = (name: keyof WfsFeatureTypeMetadata): string => {
     const value = featureType[name];
     checkIfIsNonEmptyString(`wfsFeatureTypeMetadata.${name}`, value);

@@ -1,6 +1,17 @@
 import type { Pending } from './promises';
 
-/** Work for one key runs one at a time, in the order given, whether the earlier work failed or not. */
+/** Work runs one at a time, in the order given, whether the earlier work failed or not. */
+export class SerialQueue {
+  private end: Promise<unknown> = Promise.resolve();
+
+  run<R>(work: () => Pending<R>): Promise<R> {
+    const result = this.end.then(work);
+    this.end = result.catch(() => {});
+    return result;
+  }
+}
+
+/** The same for each key: other keys don't wait. */
 export class KeyedQueue {
   private readonly ends = new Map<string, Promise<void>>();
 
