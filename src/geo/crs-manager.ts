@@ -8,7 +8,7 @@ import {
 } from '../kernel/checks';
 import { PromiseLocker } from '../kernel/locks';
 import { getLogger } from '../kernel/logging';
-import { type CrsBase, type CrsCreationInfo, type CrsDefinition, crsFactory } from './crs';
+import { type CrsBase, type CrsCreationInfo, type CrsDefinition, crsFactory, lngLatDefinition } from './crs';
 import {
   AssetsRepositoryCrsRetriever,
   BackendCrsRetriever,
@@ -48,7 +48,7 @@ export class CRSManager {
     checkIfFactoryIsValid('crsFactory', factory);
     checkIfIsArray('crsProviders', crsProviders);
     for (const code of ['CRS:84', 'WGS:84']) {
-      this.registerAlias(code, { base: 'EPSG:4326', fixedAxes: 'enu' });
+      this.registerAlias(code, lngLatDefinition);
     }
   }
 

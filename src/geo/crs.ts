@@ -13,6 +13,10 @@ export interface CrsDefinition {
   readonly extentInCrsUnits?: readonly number[] | undefined;
 }
 
+/** Degrees of WGS 84, in either order. */
+export const latLngDefinition = { base: 'EPSG:4326', fixedAxes: 'neu' } as const;
+export const lngLatDefinition = { base: 'EPSG:4326', fixedAxes: 'enu' } as const;
+
 export interface Wgs84Box {
   readonly north: number;
   readonly east: number;

@@ -1,5 +1,5 @@
 import { isObject } from '../kernel/checks';
-import type { Position } from './axes';
+import type { AxisOrder, Position } from './axes';
 import { type CrsBase, wgs84 } from './crs';
 import { GeometryHelper } from './geometry-helper';
 
@@ -119,6 +119,10 @@ export class GeometryCollection extends Geometry {
 
 /** Smallest first coordinate, smallest second, largest first, largest second, in the axis order of a CRS. */
 export type Box = readonly [minX: number, minY: number, maxX: number, maxY: number];
+
+/** The same box for another order of east and north. */
+export const reorderBox = (box: Box, from: AxisOrder, to: AxisOrder): Box =>
+  from.startsWith('e') === to.startsWith('e') ? box : [box[1], box[0], box[3], box[2]];
 
 export class BoundingBox extends Geometry {
   constructor(

@@ -1,5 +1,5 @@
 import proj4 from 'proj4';
-import { nextTask } from '../kernel/promises';
+import { Turns } from '../kernel/turns';
 import { AxisOrderMapperCreator, type EastNorth, type Position } from './axes';
 import { type Line, mapPositions, type Structure } from './coordinates';
 import type { MapSpaceCRS } from './crs';
@@ -70,8 +70,6 @@ export function converterBetween(source: MapSpaceCRS, target: MapSpaceCRS): Conv
 
 /** Positions between two looks at the clock. */
 const stepSize = 150;
-/** Milliseconds for which a transformation may keep the page waiting: half of a frame. */
-const longestTurn = 8;
 
 export class MapSpaceCoordsTransformer implements CoordsTransformer {
   private readonly convert: Converter;
@@ -91,7 +89,7 @@ export class MapSpaceCoordsTransformer implements CoordsTransformer {
   /** Gives the page its turn every few milliseconds, so that a large layer does not freeze it. */
   async batchTransformInChunksAsync(lines: readonly Line[]): Promise<Line[]> {
     const result: Line[] = [];
-    let turnStart = performance.now();
+    const turns = new Turns();
     let sinceLook = 0;
     for (const line of lines) {
       const converted = new Array<Position>(line.length);
@@ -101,9 +99,7 @@ export class MapSpaceCoordsTransformer implements CoordsTransformer {
         sinceLook += end - start;
         if (sinceLook < stepSize) continue;
         sinceLook = 0;
-        if (performance.now() - turnStart < longestTurn) continue;
-        await nextTask();
-        turnStart = performance.now();
+        if (turns.isOver()) await turns.next();
       }
       result.push(converted);
     }

@@ -1,6 +1,7 @@
 import { checkThat, isAbsent, isObject } from '../kernel/checks';
 import type { CoordinatesTransformer } from './coordinates-transformer';
 import type { CrsBase } from './crs';
+import { lngLatDefinition } from './crs';
 import type { CRSManager } from './crs-manager';
 import type { Point } from './geometry';
 
@@ -46,7 +47,7 @@ export class UtmQuobe {
   readonly getUtmCrsForPoint = async (point: Point): Promise<CrsBase> => {
     refuseNull('point', isAbsent(point));
     checkThat(isObject(point), 'Invalid point provided');
-    const degrees = await this.crsManager.getCRS({ base: 'EPSG:4326', fixedAxes: 'enu' });
+    const degrees = await this.crsManager.getCRS(lngLatDefinition);
     const [longitude, latitude] = (
       await this.coordinatesTransformer.transformGeometry(point, degrees)
     ).getCoords();

@@ -5,6 +5,7 @@ import {
   type Feature,
   type Point,
   type Position,
+  reorderBox,
 } from '../geo';
 import { checkIfIsNonEmptyString } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
@@ -71,12 +72,10 @@ const preparators = {
       (await entry.getStyle()).toAsset(),
     ]);
     const { box, screenCoordinates } = pictureAround(pixel, view, mapSize);
-    const [west, south, east, north] = box;
-    const isNorthFirst = asked.currentDisplayCrs.getAxes().startsWith('n');
     return {
       kind: 'wms',
       ...asked,
-      boundingBox: isNorthFirst ? [south, west, north, east] : [west, south, east, north],
+      boundingBox: reorderBox(box, 'enu', asked.currentDisplayCrs.getAxes()),
       layerNames: [layerName],
       mapSize,
       maxFeatures: maxFeaturesCount,

@@ -3,7 +3,8 @@ import { isAbsent, type PlainObject } from '../kernel/checks';
 import { errorText } from '../kernel/errors';
 import { getLogger } from '../kernel/logging';
 import { PromiseMemo } from '../kernel/memoizator';
-import { keepPending, nextTask, waitAtMost } from '../kernel/promises';
+import { keepPending, waitAtMost } from '../kernel/promises';
+import { Turns } from '../kernel/turns';
 import type { ModelProvider } from '../model/document/model-manager';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { ServiceModel } from '../model/services';
@@ -44,8 +45,6 @@ type Stretch = Clusters | Promise<Clusters>;
 const logger = getLogger('LegendClusterer');
 /** Milliseconds that a changed legend waits for services before the map shows what is known. */
 const patience = 300;
-/** Milliseconds for which layers that are switched off may keep the page waiting: half of a frame. */
-const longestTurn = 8;
 
 const isMercator = (crs: CrsBase): boolean => crs.getCode() === 'EPSG:3857';
 /** Services of which it is known without a question where they can be drawn. */
@@ -176,12 +175,10 @@ export class LegendClusterer {
 
   /** However many there are, the page has its turns in between. */
   private async groupInTurns(entries: readonly LegendEntryModelBase[]): Promise<Clusters> {
-    let turnEnd = 0;
+    const turns = new Turns();
+    await turns.next();
     for (const entry of entries) {
-      if (performance.now() > turnEnd) {
-        await nextTask();
-        turnEnd = performance.now() + longestTurn;
-      }
+      if (turns.isOver()) await turns.next();
       // What cannot be read is told below.
       await this.inputs.clusterPropertiesFactory.create(entry).catch(() => {});
     }

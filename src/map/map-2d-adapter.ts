@@ -4,7 +4,9 @@ import {
   type CrsBase,
   Feature,
   type LatLng,
+  latLngDefinition,
   latLngOf,
+  lngLatDefinition,
   Point,
   Polygon,
   positionOf,
@@ -20,7 +22,7 @@ import type { FeatureInfoHelperData } from './feature-info-helper-data';
 import type { FeatureEvent, FeatureMetadata, GestureDispatcher, MapGesture } from './gestures';
 import { LegendDisplay, type LegendDisplayInputs } from './legend-display';
 import type { DisplayedLayer, EastNorthBox, MapAdapter, MapAdapterEvents, ScreenPoint } from './map-adapter';
-import { latLngDefinition, MapRenderer, type RendererInputs } from './map-renderer';
+import { MapRenderer, type RendererInputs } from './map-renderer';
 import type { MapWidgetEvents, PointerEventType } from './map-widget';
 import { WatchForSingleClick } from './single-click';
 
@@ -49,7 +51,6 @@ const pointerEvents: Readonly<Record<PointerEventType, readonly MapGesture[]>> =
 };
 const doubleClickTimeout = 400;
 
-const eastNorthDefinition = { base: 'EPSG:4326', fixedAxes: 'enu' } as const;
 const toEastNorth = ({ west, south, east, north }: Wgs84Box): Box => [west, south, east, north];
 
 /** The map in two dimensions, over whatever widget draws it. */
@@ -232,8 +233,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
   private readonly getDisplayCrs = async (): Promise<CrsBase> =>
     this.inputs.crsManager.getCRS((await this.whenShown(this.getCurrentDisplayCrs))!);
   private readonly getLatLngCrs = (): Promise<CrsBase> => this.inputs.crsManager.getCRS(latLngDefinition);
-  private readonly getEastNorthCrs = (): Promise<CrsBase> =>
-    this.inputs.crsManager.getCRS(eastNorthDefinition);
+  private readonly getEastNorthCrs = (): Promise<CrsBase> => this.inputs.crsManager.getCRS(lngLatDefinition);
 
   private async toPoint(place: LatLng): Promise<Point> {
     const crs = await this.getLatLngCrs();

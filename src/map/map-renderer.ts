@@ -5,6 +5,7 @@ import {
   type CRSManager,
   type CrsBase,
   type CrsRequest,
+  latLngDefinition,
   latLngOf,
   type Wgs84Box,
 } from '../geo';
@@ -46,9 +47,6 @@ const patience = 5000;
 const patienceWithLayers = 1000;
 /** Milliseconds between the questions to a service that has failed. Poor reception comes and goes without an event. */
 const servicePause = 30_000;
-
-/** Degrees, latitude first, as the map widget takes positions. */
-export const latLngDefinition: CrsRequest = { base: 'EPSG:4326', fixedAxes: 'neu' };
 
 /**
  * Keeps the map in step with the active camera position and the active legend. What belongs to one change of the map

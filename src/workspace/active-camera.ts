@@ -1,5 +1,6 @@
 import type { GeoPosition } from '../geo/builders';
 import type { CrsBase } from '../geo/crs';
+import { latLngDefinition } from '../geo/crs';
 import type { CrsRequest } from '../geo/crs-manager';
 import { type Box, Geometry, type Point } from '../geo/geometry';
 import { isAbsent, isObject, isPlainObject } from '../kernel/checks';
@@ -48,7 +49,6 @@ export interface ZoomControls {
   readonly lifetime: Lifetime;
 }
 
-const wgs84: CrsRequest = { base: 'EPSG:4326', fixedAxes: 'neu' };
 const repeatDelay = 100;
 
 /** Holds the camera position that the map shows. Changes that overlap build on each other. */
@@ -122,13 +122,13 @@ export class ActiveCameraPositionHandle extends AnnouncingSource<CameraEvents> {
     const { geoPosition, latitude, longitude, bbox, crs } = changeDescription;
     if (geoPosition instanceof Geometry) return geoPosition;
     if (!isAbsent(geoPosition)) return this.asyncGeometryFactory.create(geoPosition);
-    if (namesCentre(changeDescription)) return this.createPoint(wgs84, [latitude, longitude]);
+    if (namesCentre(changeDescription)) return this.createPoint(latLngDefinition, [latitude, longitude]);
     if (isAbsent(bbox)) return undefined;
     if (isAbsent(crs)) {
       this.logger.warn('[DEPRECATED]: call with a BBOX but without a CRS is deprecated');
     }
     const middle = [(bbox[0] + bbox[2]) / 2, (bbox[1] + bbox[3]) / 2];
-    return this.createPoint(crs?.getDefinition() ?? wgs84, middle);
+    return this.createPoint(crs?.getDefinition() ?? latLngDefinition, middle);
   }
 
   private createPoint(crsCode: CrsRequest, coords: readonly (number | undefined)[]): Promise<Point> {

@@ -1,5 +1,6 @@
 import type { SqlValue } from '../../device/bridge';
 import type { CRSManager } from '../../geo';
+import { reorderBox } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
 import { type BboxFilter, comparedBy, type FilterAsset } from '../../model/filter-tree';
 import { quoteIdentifier } from './database';
@@ -111,10 +112,9 @@ async function boxTest(filter: BboxFilter, { schema, crsManager }: ConditionCont
   checkThat(isObject(envelope), 'envelope has to be provided');
   const { lowerCorner, upperCorner } = envelope;
   // The box stands in its code's own axis order, the rows east first.
-  const isNorthFirst = (await crsManager.getCRS({ base: lowerCorner.crs })).getAxes() === 'neu';
-  const [east, north] = isNorthFirst ? ([1, 0] as const) : ([0, 1] as const);
-  const [minX, minY] = [lowerCorner.coordinates[east], lowerCorner.coordinates[north]];
-  const [maxX, maxY] = [upperCorner.coordinates[east], upperCorner.coordinates[north]];
+  const axes = (await crsManager.getCRS({ base: lowerCorner.crs })).getAxes();
+  const [lower, upper] = [lowerCorner.coordinates, upperCorner.coordinates];
+  const [minX, minY, maxX, maxY] = reorderBox([lower[0], lower[1], upper[0], upper[1]], axes, 'enu');
 
   const table = schema.getName();
   const geometry = identifier(table, schema.geometryColumn);

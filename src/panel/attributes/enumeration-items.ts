@@ -5,6 +5,7 @@ import {
   type Geometry,
   GeometryCollection,
   type LatLng,
+  latLngDefinition,
   latLngOf,
   Point,
   type Position,
@@ -33,7 +34,7 @@ export class EnumerationItemsProvider {
     { source, radius, displayPropertyId, displayPropertyName }: DynamicEnumerationAsset,
   ): Promise<EnumerationItemRecord[]> => {
     const { models, data } = this.inputs;
-    const crs = await models.crsManager.getCRS({ base: 'EPSG:4326', fixedAxes: 'neu' });
+    const crs = await models.crsManager.getCRS(latLngDefinition);
     const start = await models.coordinatesTransformer.transformGeometry(startOf(feature.getGeometry()), crs);
     const query = new QueryFsdModel(
       await models.modelManager.getModel('featureSourceDescription', source),

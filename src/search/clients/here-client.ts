@@ -1,4 +1,5 @@
 import type { BoundingBox } from '../../geo';
+import { lngLatDefinition } from '../../geo';
 import { checkThat, isAbsent, isObject } from '../../kernel/checks';
 import { joinPath } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
@@ -8,7 +9,6 @@ import {
   emptyOnFailure,
   emptyPage,
   type LngLatBox,
-  lngLatDefinition,
   pageOfRecords,
   readJson,
   resultRecord,

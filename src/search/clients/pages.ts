@@ -1,5 +1,5 @@
 import type * as GeoJson from 'geojson';
-import { type Feature, FeatureCollection } from '../../geo';
+import { type Feature, FeatureCollection, lngLatDefinition } from '../../geo';
 import { readableFeatures } from '../../geo/formats/geojson';
 import { isObject, type PlainObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
@@ -15,8 +15,6 @@ export interface SearchClientInputs {
     'formatTranslatorRepository' | 'restClient' | 'qaptDataContractNamespace'
   >;
 }
-
-export const lngLatDefinition = { base: 'EPSG:4326', fixedAxes: 'enu' } as const;
 
 export const emptyPage: ResultPage = { results: [], final: true };
 

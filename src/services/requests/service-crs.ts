@@ -1,11 +1,4 @@
-import {
-  type AxisOrder,
-  AxisOrderMapperCreator,
-  type Box,
-  type CrsBase,
-  type CrsDefinition,
-  crsCodeOf,
-} from '../../geo';
+import { AxisOrderMapperCreator, type CrsBase, type CrsDefinition, crsCodeOf, reorderBox } from '../../geo';
 import { mapPositions } from '../../geo/coordinates';
 import type { FilterAsset } from '../../model/filter-tree';
 import type { ServiceRecord } from '../../model/services';
@@ -30,10 +23,6 @@ export function serviceCrs(crsName: string, serviceAsset: ServiceRecord, answerF
     writes: { base, fixedAxes: serviceAsset.providesOutputWithAxes ?? ofFormat },
   };
 }
-
-/** The same box for another order of east and north. */
-export const reorderBox = (box: Box, from: AxisOrder, to: AxisOrder): Box =>
-  from.startsWith('e') === to.startsWith('e') ? box : [box[1], box[0], box[3], box[2]];
 
 /** A filter as one service wants it written: in its axis order and with its name for the CRS. For requests only. */
 export function inServiceTerms(

@@ -1,4 +1,4 @@
-import { type Box, type CRSManager, type CrsBase, crsCodeOf, type Feature } from '../../geo';
+import { type Box, type CRSManager, type CrsBase, crsCodeOf, type Feature, reorderBox } from '../../geo';
 import { checkThat, InvalidArgument, isObject } from '../../kernel/checks';
 import { withQuery } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
@@ -10,7 +10,7 @@ import { boxOf } from '../filters/filter-geometries';
 import { asAnswerFormat, asTextOrValue, cannotRetrieve } from './answers';
 import { type ClientInputs, lookUpService } from './client-inputs';
 import type { DescriptionAsset, Download, QueryClient, QueryOptions } from './query-client';
-import { reorderBox, serviceCrs } from './service-crs';
+import { serviceCrs } from './service-crs';
 import { createWmsQuery, type WmsParameters } from './wms-requests';
 
 const logger = getLogger('WmsClient');

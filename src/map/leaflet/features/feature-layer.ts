@@ -13,7 +13,8 @@ import { errorText } from '../../../kernel/errors';
 import type { Lifetime } from '../../../kernel/lifetime';
 import { PromiseLocker } from '../../../kernel/locks';
 import { getLogger, logFailure } from '../../../kernel/logging';
-import { nextTask, type Pending } from '../../../kernel/promises';
+import type { Pending } from '../../../kernel/promises';
+import { Turns } from '../../../kernel/turns';
 import type { WritableFeatureLayer } from '../../features/appending-strategies';
 import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer-registry';
 import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';
@@ -269,12 +270,9 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   private async prepare(features: readonly Feature[]): Promise<Member[]> {
     const members: Member[] = [];
     const faults: IconFaults = new Map();
-    let turnStart = performance.now();
+    const turns = new Turns(longestTurn);
     for (let at = 0; at < features.length; at++) {
-      if (at % 64 === 63 && performance.now() - turnStart > longestTurn) {
-        await nextTask();
-        turnStart = performance.now();
-      }
+      if (at % 64 === 63 && turns.isOver()) await turns.next();
       const feature = features[at]!;
       try {
         const made = this.createMember(feature, faults);

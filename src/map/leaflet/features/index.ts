@@ -2,6 +2,7 @@ import type L from 'leaflet';
 import { defer, switchMap } from 'rxjs';
 import { type Data, RecordsetByFilterFactory } from '../../../data';
 import type { Feature, Wgs84Box } from '../../../geo';
+import { latLngDefinition, reorderBox } from '../../../geo';
 import { checkThat } from '../../../kernel/checks';
 import { ByMethodKeyExtractor, type FactoryPattern } from '../../../kernel/factories';
 import type { Lifetime } from '../../../kernel/lifetime';
@@ -18,7 +19,6 @@ import { Map2DWfsLayerManager } from '../../features/layer-registry';
 import type { MapGesture, MapGestures } from '../../gestures';
 import type { LayerCreator, LayerCreatorRow } from '../../legend-display';
 import type { FeatureLayers } from '../../map-2d-adapter';
-import { latLngDefinition } from '../../map-renderer';
 import { createLayerStyles } from '../../styles/composers';
 import { type FeatureLayerContext, Map2DFeatureLayer } from './feature-layer';
 import {
@@ -75,7 +75,7 @@ export function createFeatureLayers(inputs: FeatureLayerInputs) {
     const recordsets = new RecordsetByFilterFactory(source, data.recordsetManager, options);
     const filterFor = ({ south, west, north, east }: Wgs84Box) =>
       services.filterConverter.createBBOXFilter(
-        crs.getAxes() === 'neu' ? [south, west, north, east] : [west, south, east, north],
+        reorderBox([west, south, east, north], 'enu', crs.getAxes()),
         crs.getCode(),
       );
     return (box) =>

@@ -1,5 +1,5 @@
 import L from 'leaflet';
-import type { Box, CRSManager } from '../../../geo';
+import { type AxisOrder, type Box, type CRSManager, reorderBox } from '../../../geo';
 import { isAbsent } from '../../../kernel/checks';
 import { getLogger } from '../../../kernel/logging';
 import type { ModelProvider } from '../../../model/document/model-manager';
@@ -18,16 +18,14 @@ import { withParameters } from './with-parameters';
 
 type WmsOptions = Omit<L.WMSOptions, 'crs'> & PictureLayerOptions;
 
-/** Services up to version 1.1.1 take boxes with the east first. */
-const writeBox = ([west, south, east, north]: Box, isNorthFirst: boolean): string =>
-  (isNorthFirst ? [south, west, north, east] : [west, south, east, north]).join(',');
+const writeBox = (box: Box, axes: AxisOrder): string => reorderBox(box, 'enu', axes).join(',');
 
 /** The widget would find a tile's box by way of degrees, which the corners of a large tile may not have. */
 class WmsTileLayer extends L.TileLayer.WMS {
   constructor(
     url: string,
     options: WmsOptions,
-    private readonly isNorthFirst: boolean,
+    private readonly axes: AxisOrder,
   ) {
     super(url, options);
   }
@@ -36,7 +34,7 @@ class WmsTileLayer extends L.TileLayer.WMS {
     const size = this.getTileSize();
     const pixels = L.bounds(coords.scaleBy(size), coords.scaleBy(size).add(size));
     const box = boxOf(pixelsToPlane(crsOf(this._map), pixels, coords.z));
-    return super.getTileUrl(coords).replace(/bbox=[^&]*$/, `bbox=${writeBox(box, this.isNorthFirst)}`);
+    return super.getTileUrl(coords).replace(/bbox=[^&]*$/, `bbox=${writeBox(box, this.axes)}`);
   }
 }
 
@@ -47,7 +45,7 @@ class Map2DNonTiledWmsLayer extends Map2DNonTiledLayer {
   constructor(
     private readonly url: string,
     options: WmsOptions,
-    private readonly isNorthFirst: boolean,
+    private readonly axes: AxisOrder,
   ) {
     super(options);
     const { opacity: _opacity, pane: _pane, attribution: _attribution, ...parameters } = options;
@@ -70,7 +68,7 @@ class Map2DNonTiledWmsLayer extends Map2DNonTiledLayer {
       [systemKey]: this._map.options.crs!.code,
       width,
       height,
-      bbox: writeBox(box, this.isNorthFirst),
+      bbox: writeBox(box, this.axes),
     });
   }
 }
@@ -142,10 +140,11 @@ async function createWmsLayer(
   };
   // The display CRS may be shown with other axes than its own; services know only these.
   const axes = (await crsManager.getCRS(cluster.crs.getCode())).getAxes();
-  const isNorthFirst = isAxisAware(settings.version) && axes.startsWith('n');
+  // Services up to version 1.1.1 take boxes with the east first.
+  const boxAxes = isAxisAware(settings.version) ? axes : 'enu';
   const url = cluster.service!.url!;
-  if (singleTile === true) return new ImageLayer(url, options, isNorthFirst);
+  if (singleTile === true) return new ImageLayer(url, options, boxAxes);
   // Degrees end, and some services refuse what lies beyond.
   const limits = cluster.crs.getIsGeographic() ? { bounds: L.latLngBounds([-90, -180], [90, 180]) } : {};
-  return new TiledLayer(url, { ...options, ...limits }, isNorthFirst);
+  return new TiledLayer(url, { ...options, ...limits }, boxAxes);
 }
