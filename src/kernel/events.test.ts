@@ -1,6 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
 import {
-  dispatcherStream,
   EventDispatcher,
   EventDispatcherManager,
   EventSourceMixin,
@@ -74,17 +73,6 @@ describe('EventDispatcher', () => {
     dispatcher.setDefaultEventListener('tap', (value) => `default ${value}`);
     for (const listener of listeners) dispatcher.addEventListener('tap', listener);
     expect(await dispatcher.fireEvent('tap', null)).toBe(isAsked ? 'default null' : undefined);
-  });
-
-  it('lets a stream watch without claiming the event', async () => {
-    const dispatcher = new EventDispatcher();
-    const seen: unknown[] = [];
-    dispatcher.setDefaultEventListener('tap', () => 'default');
-    const subscription = dispatcherStream(dispatcher, 'tap').subscribe((value) => seen.push(value));
-    expect(await dispatcher.fireEvent('tap', 1)).toBe('default');
-    subscription.unsubscribe();
-    await dispatcher.fireEvent('tap', 2);
-    expect(seen).toEqual([1]);
   });
 
   it('refuses a second default listener, a listener twice and an event without a value', async () => {

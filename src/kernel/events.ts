@@ -250,14 +250,3 @@ export const eventStream = <Events extends object, E extends keyof Events & stri
     source.on(event, handler);
     return () => source.off(event, handler);
   });
-
-/** The values of one type of a dispatcher as a stream. It answers nothing, so it never claims an event. */
-export const dispatcherStream = <Events extends object, E extends keyof Events & string>(
-  dispatcher: Claimable<Events>,
-  type: E,
-): Observable<Events[E]> =>
-  new Observable((subscriber) => {
-    const listener = (value: Events[E]): void => subscriber.next(value);
-    dispatcher.addEventListener(type, listener);
-    return () => dispatcher.removeEventListener(type, listener);
-  });
