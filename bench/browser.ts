@@ -1,7 +1,6 @@
 import { fileURLToPath } from 'node:url';
-import { chromium } from 'playwright';
 import { build, type Rolldown } from 'vite';
-import { chromiumPath } from '../tools/chromium';
+import { launchChromium } from '../tools/chromium';
 
 /** Runs a measurement in a real browser, in an empty page or the given one; the module's script defines it as a global function. */
 export async function measureInBrowser<T>(module: URL, measurement: string, address?: string): Promise<T> {
@@ -11,7 +10,7 @@ export async function measureInBrowser<T>(module: URL, measurement: string, addr
     logLevel: 'warn',
     build: { write: false, lib: { entry: fileURLToPath(module), formats: ['iife'], name: 'bench' } },
   })) as Rolldown.RolldownOutput[] as [Rolldown.RolldownOutput];
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  const browser = await launchChromium();
   try {
     const page = await browser.newPage({ bypassCSP: true });
     if (address) await page.goto(address);

@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs';
-import { chromium, type Page } from 'playwright';
+import type { Page } from 'playwright';
 import { startDemo } from '../demo/server';
 import { buildMapPage } from '../e2e/harness';
 import { sampleConfiguration } from '../src/model/sample';
-import { chromiumPath } from '../tools/chromium';
+import { launchChromium } from '../tools/chromium';
 import type { FeatureTimes } from './features-page';
 import { median } from './median';
 
@@ -13,7 +13,7 @@ const rounds = 11;
 export async function run(): Promise<void> {
   const pageFolder = await buildMapPage(new URL('features-page.ts', import.meta.url));
   const demo = await startDemo({ port: 0, pageFolder });
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  const browser = await launchChromium();
   const sample = sampleConfiguration(demo.address);
   const style = {
     fill: { color: '#0551A8', opacity: 0.7 },

@@ -1,8 +1,8 @@
-import { chromium, type Page } from 'playwright';
+import type { Page } from 'playwright';
 import { startDemo } from '../demo/server';
 import { type DocumentChange, User } from '../e2e/user';
 import { pageFolder } from '../tools/build';
-import { chromiumPath } from '../tools/chromium';
+import { launchChromium } from '../tools/chromium';
 import { median } from './median';
 
 const rounds = 5;
@@ -43,7 +43,7 @@ const helpers = `
 /** In the built app: opening a legend of 500 layers for the first time, switching one, and scrolling through all. */
 export async function run(): Promise<void> {
   const demo = await startDemo({ port: 0, pageFolder });
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  const browser = await launchChromium();
   const times: Awaited<ReturnType<typeof measure>>[] = [];
   try {
     for (let round = 0; round < rounds; round++) {

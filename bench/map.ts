@@ -1,10 +1,10 @@
 import { rmSync } from 'node:fs';
-import { chromium, type Page } from 'playwright';
+import type { Page } from 'playwright';
 import { startDemo } from '../demo/server';
 import { buildMapPage } from '../e2e/harness';
 import { sampleConfiguration } from '../src/model/sample';
 import type { ConfigurationDocument } from '../src/model/schema';
-import { chromiumPath } from '../tools/chromium';
+import { launchChromium } from '../tools/chromium';
 import type { MapTimes } from './map-page';
 import { median } from './median';
 
@@ -39,7 +39,7 @@ function createConfiguration(
 export async function run(): Promise<void> {
   const pageFolder = await buildMapPage(new URL('map-page.ts', import.meta.url));
   const demo = await startDemo({ port: 0, pageFolder });
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  const browser = await launchChromium();
 
   async function inPage<T>(measure: (page: Page) => Promise<T>): Promise<T> {
     const page = await browser.newPage({ viewport: { width: 360, height: 640 } });

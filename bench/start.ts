@@ -1,8 +1,8 @@
-import { type Browser, chromium, type Page } from 'playwright';
+import type { Browser, Page } from 'playwright';
 import { demoAccount } from '../demo/configuration-service';
 import { startDemo } from '../demo/server';
 import { pageFolder } from '../tools/build';
-import { chromiumPath } from '../tools/chromium';
+import { launchChromium } from '../tools/chromium';
 import { median } from './median';
 
 const rounds = 15;
@@ -18,7 +18,7 @@ interface Times {
 /** From opening the page to its first screen, and from choosing a configuration to its map. */
 export async function run(): Promise<void> {
   const demo = await startDemo({ port: 0, pageFolder });
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  const browser = await launchChromium();
   try {
     // The first round only warms the server up.
     await measure(browser, demo.address);

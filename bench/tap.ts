@@ -1,8 +1,7 @@
-import { chromium } from 'playwright';
 import { startDemo } from '../demo/server';
 import { User } from '../e2e/user';
 import { pageFolder } from '../tools/build';
-import { chromiumPath } from '../tools/chromium';
+import { launchChromium } from '../tools/chromium';
 
 const rounds = 21;
 const gdansk = [18.64912, 54.35227];
@@ -34,7 +33,7 @@ const rememberAnswers = `{
 /** From a tap on a town to its panel, with a map service and two feature layers to ask. */
 export async function run(): Promise<void> {
   const demo = await startDemo({ port: 0, pageFolder });
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  const browser = await launchChromium();
   try {
     const device = await browser.newContext({
       viewport: { width: 360, height: 740 },

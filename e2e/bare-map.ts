@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
-import { type Browser, chromium } from 'playwright';
+import type { Browser } from 'playwright';
 import { afterAll, beforeEach } from 'vitest';
 import { type Demo, startDemo } from '../demo/server';
-import { chromiumPath } from '../tools/chromium';
+import { launchChromium } from '../tools/chromium';
 import { buildMapPage } from './harness';
 import type {} from './map-page';
 
@@ -10,7 +10,7 @@ import type {} from './map-page';
 export async function serveBareMap(): Promise<{ demo: Demo; browser: Browser; pageFolder: string }> {
   const pageFolder = await buildMapPage(new URL('map-page.ts', import.meta.url));
   const demo = await startDemo({ port: 0, pageFolder });
-  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  const browser = await launchChromium();
   beforeEach(() => demo.controls.reset());
   afterAll(async () => {
     await browser.close();

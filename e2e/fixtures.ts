@@ -1,7 +1,7 @@
-import { type Browser, type BrowserContextOptions, chromium } from 'playwright';
+import type { Browser, BrowserContextOptions } from 'playwright';
 import { test as base, inject } from 'vitest';
 import { type Demo, startDemo } from '../demo/server';
-import { chromiumPath } from '../tools/chromium';
+import { launchChromium } from '../tools/chromium';
 import type {} from './build-page';
 import { type DocumentChange, User } from './user';
 
@@ -32,7 +32,7 @@ export const test = base.extend<Fixtures>({
   browser: [
     // biome-ignore lint/correctness/noEmptyPattern: this is how a fixture says that it needs no other.
     async ({}, use) => {
-      const browser = await chromium.launch({ executablePath: chromiumPath() });
+      const browser = await launchChromium();
       await use(browser);
       await browser.close();
     },

@@ -1,6 +1,6 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { chromium } from 'playwright';
+import { type Browser, chromium } from 'playwright';
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 
@@ -13,6 +13,8 @@ export function chromiumPath(): string {
   if (path === undefined) throw new Error(missingChromium);
   return path;
 }
+
+export const launchChromium = (): Promise<Browser> => chromium.launch({ executablePath: chromiumPath() });
 
 /** The one that CHROMIUM_PATH names, else the first on PATH, else Playwright's own. */
 export function findChromium(): string | undefined {

@@ -3,6 +3,7 @@ import { getLogger } from '../kernel/logging';
 import type { LegendEntryModelBase } from '../model/legends';
 import type { Models } from '../model/models';
 import type { FeatureSourceModel } from '../model/source-kit';
+import { monikerForLog } from '../model/source-kit';
 
 const logger = getLogger('FeatureSourceDescriptionProvider');
 const category = 'featureSourceDescription';
@@ -42,7 +43,7 @@ export class FeatureSourceDescriptionProvider {
     const physicalIds = await Promise.all(shown.map((description) => physicalIdOf(description, moniker)));
     if (new Set(physicalIds).size > 1) {
       throw new Error(
-        `IllegalState: legendHandle must not contain more than one feature source descriptions with the same moniker: ${moniker}`,
+        `IllegalState: legendHandle must not contain more than one feature source descriptions with the same moniker: ${monikerForLog(moniker)}`,
       );
     }
     return shown[0];
@@ -53,7 +54,10 @@ export class FeatureSourceDescriptionProvider {
     const [asset, another] = await this.assetsRepository.findAssets(category, (candidate) =>
       ifNamed(moniker, modelOf(candidate)),
     );
-    checkThat(asset !== undefined, `There is no feature source description for ${moniker} moniker`);
+    checkThat(
+      asset !== undefined,
+      `There is no feature source description for ${monikerForLog(moniker)} moniker`,
+    );
     checkThat(
       another === undefined,
       'More than one feature source description with the same moniker is configured',

@@ -18,5 +18,6 @@ export function CreateErrorClass(name: string): NamedErrorClass {
 export const NotAnArrayException = CreateErrorClass('NotAnArrayException');
 export const ArrayDimensionException = CreateErrorClass('ArrayDimensionException');
 
-/** What a caught value says, whatever was thrown. */
-export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+/** What a caught value says. The device's services fail with errors, with records that have a message, and with texts. */
+export const errorText = (error: unknown): string =>
+  String((error as { message?: unknown } | null | undefined)?.message ?? error);

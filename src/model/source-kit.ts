@@ -1,3 +1,4 @@
+import { withoutLogins } from '../kernel/addresses';
 import type { ModelOf } from './document/model-manager';
 import { field, kept, requiredReference } from './kit';
 import type { ServiceModel } from './services';
@@ -38,4 +39,5 @@ export function monikerOf(source: FeatureSourceModel): Promise<string> {
 }
 
 /** For the log: a moniker may hold its service's address, and that address's query a key. */
-export const quoteMoniker = (moniker: string): string => `"${moniker.replace(/\?[^}]*/g, '')}"`;
+export const monikerForLog = (moniker: string): string => withoutLogins(moniker).replace(/\?[^}]*/g, '');
+export const quoteMoniker = (moniker: string): string => `"${monikerForLog(moniker)}"`;

@@ -10,6 +10,7 @@ import {
 import { Factory, monikerKeyExtractor } from '../../kernel/factories';
 import { TransitorySetManager } from '../../kernel/transitory-sets';
 import type { FeatureSourceModel } from '../../model/source-kit';
+import { monikerForLog } from '../../model/source-kit';
 import type { FeatureReference } from '../feature-reference';
 import type { FeatureSourceDescriptionProvider } from '../feature-source-descriptions';
 import { FeatureSetChangeAccumulator } from './change-accumulator';
@@ -116,6 +117,8 @@ export class CombinedFeatureSetChangeHandle {
   private async historyOf(moniker: string): Promise<FeatureSetChangeHandle> {
     const handle = await this.handleOf(moniker);
     if (handle instanceof FeatureSetChangeHandle) return handle;
-    throw new Error(`InvalidState: ${moniker} lives in memory and keeps no history of its changes`);
+    throw new Error(
+      `InvalidState: ${monikerForLog(moniker)} lives in memory and keeps no history of its changes`,
+    );
   }
 }

@@ -6,10 +6,6 @@ export type Row = Record<string, SqlValue>;
 
 const logger = getLogger('Database');
 
-/** The device's services fail with errors, with records that have a message, and with texts. */
-export const failureText = (reason: unknown): string =>
-  errorText((reason as { message?: unknown } | null)?.message ?? reason);
-
 /** A table's or a column's name as a statement's text holds it. */
 export const quoteIdentifier = (name: string): string => `"${name.replaceAll('"', '""')}"`;
 
@@ -36,8 +32,8 @@ export class Database {
       if (result.rows) logger.info(`Number of records returned ${result.rows.length}`);
       return result;
     } catch (reason) {
-      logger.error(`executeSql ${failureText(reason)}`);
-      throw new Error(failureText(reason), { cause: reason });
+      logger.error(`executeSql ${errorText(reason)}`);
+      throw new Error(errorText(reason), { cause: reason });
     }
   };
 

@@ -3,7 +3,7 @@ import type { Platform } from '../../device/platform';
 import { errorText } from '../../kernel/errors';
 import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger } from '../../kernel/logging';
-import { Database, failureText } from './database';
+import { Database } from './database';
 
 export type DatabaseDevice = Pick<Platform, 'sqlitePlugin' | 'platformPathProvider'> & {
   readonly file: Pick<Platform['file'], 'exists'>;
@@ -45,7 +45,7 @@ export class DbManager {
       logger.debug(`${action} database success: ${path}`);
       return result;
     } catch (reason) {
-      const error = new Error(`${path}: ${failureText(reason)}`, { cause: reason });
+      const error = new Error(`${path}: ${errorText(reason)}`, { cause: reason });
       logger.warn(error.message);
       throw error;
     }

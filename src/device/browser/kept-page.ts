@@ -1,4 +1,5 @@
 /** A shell brings the page's own files along. In a browser, its service worker keeps a copy for times without a network. */
+import { withoutQuery } from '../../kernel/addresses';
 import { getLogger } from '../../kernel/logging';
 import { type Edition, PageEditions } from './page-editions';
 
@@ -182,8 +183,6 @@ export class KeptPage {
     return FOLDERS.some((name) => address.startsWith(this.folder + name));
   }
 }
-
-const withoutQuery = (address: string): string => address.replace(/[?#].*/s, '');
 
 async function keepUnlisted(address: string, response: Response): Promise<void> {
   const cache = await caches.open(UNLISTED);

@@ -1,3 +1,4 @@
+import { withoutQuery } from '../../kernel/addresses';
 import { PrivateFiles } from './file-system';
 import type { KeptPage } from './kept-page';
 
@@ -66,7 +67,7 @@ export async function respond(
   try {
     if (!ADMITTED_USES.includes(destination)) throw new Error('Not admitted');
     // A "?" or "#" is a part of the name where such a file exists.
-    const file = await files.fileAt(url).catch(() => files.fileAt(url.replace(/[?#].*/s, '')));
+    const file = await files.fileAt(url).catch(() => files.fileAt(withoutQuery(url)));
     return new Response(file, { headers });
   } catch {
     return new Response(null, { status: 404 });

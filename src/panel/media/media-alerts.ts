@@ -1,5 +1,5 @@
 import type { Shell } from '../../interaction/control';
-import { isObject } from '../../kernel/checks';
+import { errorText } from '../../kernel/errors';
 import { getLogger } from '../../kernel/logging';
 
 export type MediaAlerts = ReturnType<typeof createMediaAlerts>;
@@ -14,10 +14,6 @@ const openingFailures = [
   [/Activity not found/i, 'No app capable of opening this file is installed on the device'],
 ] as const;
 
-/** A shell's reasons are records or texts, rarely errors. */
-const messageOf = (reason: unknown): string =>
-  String(isObject(reason) && 'message' in reason ? reason.message : reason);
-
 /** All that the media tell the user apart from their fields and screens. */
 export function createMediaAlerts(dialogController: Shell['dialogController'], text: MediaText) {
   const showError = (message: string, id: string) =>
@@ -25,14 +21,14 @@ export function createMediaAlerts(dialogController: Shell['dialogController'], t
   return {
     tellNotOpened(reason: unknown): void {
       logger.warn('An attachment cannot be opened', reason);
-      const known = openingFailures.find(([pattern]) => pattern.test(messageOf(reason)));
+      const known = openingFailures.find(([pattern]) => pattern.test(errorText(reason)));
       showError(
         text('Attachment', known?.[1] ?? 'Opening file is not possible.'),
         'attachment-open-error-alert',
       );
     },
     tellNotStored(reason: unknown): void {
-      logger.error(messageOf(reason));
+      logger.error(errorText(reason));
       showError(
         text('Media', 'The file could not be saved. The field is unchanged.'),
         'media-store-error-alert',

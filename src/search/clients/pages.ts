@@ -1,6 +1,7 @@
 import type * as GeoJson from 'geojson';
 import { type Feature, FeatureCollection, lngLatDefinition } from '../../geo';
 import { readableFeatures } from '../../geo/formats/geojson';
+import { withoutLogins } from '../../kernel/addresses';
 import { isObject, type PlainObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import type { Models } from '../../model/models';
@@ -81,8 +82,7 @@ export function resultsOf<R>(answer: unknown): R[] {
 }
 
 /** A browser's reason may quote the address, with a password ahead of its host and keys in its query. */
-const withoutSecrets = (reason: string): string =>
-  reason.replace(/\/\/[^\s/]*@/g, '//').replace(/\?\S+/g, '?…');
+const withoutSecrets = (reason: string): string => withoutLogins(reason).replace(/\?\S+/g, '?…');
 
 /** For services whose failure is an empty page. The page says why, so that the user is not told "nothing found". */
 export const emptyOnFailure =

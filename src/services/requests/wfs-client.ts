@@ -1,4 +1,5 @@
 import { crsCodeOf } from '../../geo';
+import { withoutLogins, withoutQuery } from '../../kernel/addresses';
 import { checkIfIsNonEmptyString, checkIfIsObject, checkThat } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import type { Factory } from '../../kernel/factories';
@@ -152,7 +153,7 @@ async function prepareRead(
   const { address, request } = await writeRequest(version, options, operation, addresses);
   // The address's own query may hold a key.
   logger.debug(`Request: ${request.entity ?? request.path.slice(address.length)}`);
-  logger.debug(`Url: ${address.split('?', 1)[0]}`);
+  logger.debug(`Url: ${withoutLogins(withoutQuery(address))}`);
   return {
     client: inputs.connectionClientProvider.getConnectionClientForUrl(address),
     request,

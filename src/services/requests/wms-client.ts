@@ -1,4 +1,5 @@
 import { type Box, type CRSManager, type CrsBase, crsCodeOf, type Feature, reorderBox } from '../../geo';
+import { withoutLogins, withoutQuery } from '../../kernel/addresses';
 import { checkThat, InvalidArgument, isObject } from '../../kernel/checks';
 import { withQuery } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
@@ -128,7 +129,7 @@ async function prepareRead(question: Question, inputs: ClientInputs): Promise<Do
   const client = inputs.connectionClientProvider.getConnectionClientForUrl(address);
   // The address's own query may hold a key.
   logger.debug(`Request: ${query}`);
-  logger.debug(`Url: ${address.split('?', 1)[0]}`);
+  logger.debug(`Url: ${withoutLogins(withoutQuery(address))}`);
   return async (signal) => {
     try {
       const answer = await client({ path: withQuery(address, query), signal });

@@ -15,6 +15,7 @@ import { PromiseLocker } from '../../../kernel/locks';
 import { getLogger, logFailure } from '../../../kernel/logging';
 import type { Pending } from '../../../kernel/promises';
 import { Turns } from '../../../kernel/turns';
+import { monikerForLog } from '../../../model/source-kit';
 import type { WritableFeatureLayer } from '../../features/appending-strategies';
 import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer-registry';
 import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';
@@ -146,7 +147,8 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   /** Of the map's view, not of the features. */
   async getBoundingBox(): Promise<BoundingBox> {
     const view = this.map && encloseView(this.map);
-    if (view === undefined) throw new Error(`InvalidState: The layer ${this.moniker} has no view`);
+    if (view === undefined)
+      throw new Error(`InvalidState: The layer ${monikerForLog(this.moniker)} has no view`);
     return new BoundingBox(this.context.crs, [view.south, view.west, view.north, view.east]);
   }
 
@@ -384,7 +386,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   private leaveOut(feature: Feature, error: unknown): Member {
     if (!this.hasWarned) {
       logger.warn(
-        `The layer ${this.moniker} cannot draw some features, the first of them ${feature.getId()}: ${errorText(error)}`,
+        `The layer ${monikerForLog(this.moniker)} cannot draw some features, the first of them ${feature.getId()}: ${errorText(error)}`,
       );
     }
     this.hasWarned = true;

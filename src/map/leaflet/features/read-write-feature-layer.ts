@@ -3,6 +3,7 @@ import { lastValueFrom, type Observable, Subject, takeUntil, throwError, timeout
 import type { Feature, Wgs84Box } from '../../../geo';
 import { errorText } from '../../../kernel/errors';
 import { getLogger, logFailure } from '../../../kernel/logging';
+import { monikerForLog } from '../../../model/source-kit';
 import type { LayerStyles } from '../../styles/composers';
 import { firstPause, nextPause, retryEvent, tellFailure, tellRecovery } from '../layer-status';
 import { encloseView } from '../widget-crs';
@@ -119,7 +120,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
     this.fire('loading');
     this.watchForSilence();
     return this.load(view, edits)
-      .catch(logFailure(logger, `Drawing the layer ${this.moniker}`))
+      .catch(logFailure(logger, `Drawing the layer ${monikerForLog(this.moniker)}`))
       .then(() => {
         if (this.edits !== edits) return;
         this.edits = undefined;
@@ -146,7 +147,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
       if (!counts()) return;
       this.cachedBox = undefined;
       if (errorText(error).includes('InterruptedException')) return;
-      logger.warn(`A layer ${this.moniker} cannot be redrawn: ${errorText(error)}`);
+      logger.warn(`A layer ${monikerForLog(this.moniker)} cannot be redrawn: ${errorText(error)}`);
       this.cancelRetry = this.context.lifetime.timeout(() => this.redraw(), this.pause);
       this.pause = nextPause(this.pause);
       await apply([]);
