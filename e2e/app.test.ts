@@ -8,7 +8,7 @@ const it = test.concurrent;
 
 it('a new user comes from the agreement to a map that can be seen', async ({ user, expect }) => {
   await user.openMap();
-  const view = { sea: expect.closeTo(0.28, 1), land: expect.closeTo(0.45, 1) };
+  const view = { sea: expect.closeTo(0.3, 1), land: expect.closeTo(0.5, 1) };
   await expect.poll(() => user.lookAtMap()).toEqual(view);
 });
 

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright';
+import { namedTowns } from '../demo/configurations/feature-layers';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { test } from './fixtures';
 
@@ -11,6 +12,8 @@ const showing =
   ({ legends, cameraPositions }: ConfigurationDocument) => {
     const entries = legends[0]!.entries as { id: string; visible?: boolean }[];
     for (const entry of entries) entry.visible = ['base', ...ids].includes(entry.id);
+    const vector = namedTowns('#b3261e', [1_000_000, 3_000_000]);
+    Object.assign(entries.find(({ id }) => id === 'capitals')!, { style: { vector } });
     Object.assign(cameraPositions[0]!, { height });
     Object.assign(cameraPositions[0]!.geoPosition, { coords });
   };

@@ -194,7 +194,8 @@ function describeMapService(address: string): WmsMetadata {
     name,
     title,
     crs: [...systems.keys()],
-    isQueryable: find !== undefined || layers.length > 0,
+    // The base map would answer every tap, ahead of the layers above it.
+    isQueryable: name !== baseMap.name && (find !== undefined || layers.length > 0),
     layers: layers.map(describeLayer),
   });
   return {

@@ -46,7 +46,7 @@ const atLeast = <S>(name: string, value: number, style: S) =>
   rule(name, 'propertyIsGreaterThanOrEqualTo', `${value}`, style);
 
 /** A selected town keeps its label, and takes the colours of the default selection style. */
-const towns = (color: string, [few, many]: readonly [number, number]) => ({
+export const namedTowns = (color: string, [few, many]: readonly [number, number]) => ({
   primary: {
     entries: [
       atLeast('population', 0, { ...dot(color, 5), ...label(color, 4) }),
@@ -95,11 +95,12 @@ const looks: Readonly<Record<string, Partial<Entry>>> = {
   },
   places: {
     heightBounds: { upperBound: townsBelow },
-    style: { vector: towns('#0b6e99', [10_000, 100_000]) },
+    style: { vector: namedTowns('#0b6e99', [10_000, 100_000]) },
   },
   capitals: {
     heightBounds: { lowerBound: townsBelow, upperBound: 10_000_000 },
-    style: { vector: towns('#b3261e', [1_000_000, 3_000_000]) },
+    // The base map names them already.
+    style: { vector: dot('#b3261e', 6) },
   },
 };
 

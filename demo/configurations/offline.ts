@@ -44,7 +44,8 @@ const storedLayers = (
       id: 'legend',
       name: 'Offline',
       entries: [
-        { id: 'base', name: baseMap.title, dataset: 'base' },
+        // From nearer, one pixel of the deepest stored tile would fill the screen.
+        { id: 'base', name: baseMap.title, dataset: 'base', heightBounds: { lowerBound: 200_000 } },
         {
           id: 'countries',
           name: 'Countries',
