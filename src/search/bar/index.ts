@@ -66,7 +66,7 @@ export function createSearchBar(inputs: SearchBarInputs, panel: Panel, featureIn
   const element = pageElement('searchBarView');
   searchBarView.render(element);
 
-  const backPresses = pressesPast(panel, backButtonEventStream);
+  const backPresses = pressesPast(panel, viewModel, backButtonEventStream);
   lifetime.subscribe(
     merge(eventStream(viewModel, 'go-back'), backPresses, escapeStream(element)),
     viewModel.changeView,
@@ -92,11 +92,21 @@ export function createSearchBar(inputs: SearchBarInputs, panel: Panel, featureIn
   return { ...control, selectedFeaturesHandleMain, templateManager };
 }
 
-/** While the panel or one of its screens covers the bar, the back button is theirs alone. */
-const pressesPast = (panel: Panel, presses: Observable<unknown>): Observable<unknown> =>
+/**
+ * The back button is the panel's alone while that or one of its screens covers the bar, and while it is open beside
+ * the list. Only the press that closes a picked hit's panel also leads back to the list.
+ */
+const pressesPast = (
+  panel: Panel,
+  bar: SearchBarViewModel,
+  presses: Observable<unknown>,
+): Observable<unknown> =>
   presses.pipe(
     filterStreamByMode(panel.featurePanelSubmodeHandle, 'none'),
-    filter(() => panel.getLayout() !== 'fullscreen'),
+    filter(() => {
+      const layout = panel.getLayout();
+      return layout === 'hidden' || (layout === 'halfscreen' && bar.currentTemplate() === 'selected');
+    }),
   );
 
 async function asFound(pair: FeatureAndMetadataModel): Promise<FoundFeatures> {
