@@ -90,3 +90,30 @@ test.concurrent('the system of measurement is kept on the device', async ({ open
   await user.press('Back to the map');
   await user.press('Legend');
 });
+
+test.concurrent('the open credits go at a press of the back button, and at a swipe', async ({
+  openMap,
+  expect,
+}) => {
+  const { page, press, pressBackButton } = await openMap();
+  const credits = page.getByRole('group', { name: 'Credits' });
+  const isOpen = async () => (await credits.boundingBox())!.height > 44;
+  const startSwipe = () => page.locator('#map').dispatchEvent('pointerdown');
+  for (const close of [pressBackButton, startSwipe]) {
+    await credits.tap();
+    await expect.poll(isOpen).toBe(true);
+    await close();
+    await expect.poll(isOpen).toBe(false);
+    expect(await page.getByRole('alert').count()).toBe(0);
+  }
+  await press('Legend');
+  await pressBackButton();
+  await page.getByRole('button', { name: 'Menu' }).waitFor();
+});
+
+test.concurrent('an alert that stays leaves the buttons at the top in reach', async ({ openMap }) => {
+  const { press, expectAlert } = await openMap();
+  await press('Locate');
+  await expectAlert('Location unavailable, please check your location settings.');
+  for (const name of ['Legend', 'Back', 'Search', 'Map', 'Menu']) await press(name);
+});

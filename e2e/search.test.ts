@@ -54,7 +54,7 @@ test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline
     await panel.getByText('Zakopane').waitFor();
     const tip = async () => {
       const { x, y, width, height } = (await pins.boundingBox())!;
-      return Math.hypot(x + width / 2 - 180, y + height - 217);
+      return Math.hypot(x + width / 2 - 180, y + height - 213);
     };
     // Halfway between the bar and the panel.
     await expect.poll(tip).toBeLessThan(6);
@@ -82,6 +82,24 @@ test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline
     expect([await input.inputValue(), await rows.count()]).toEqual(['', 0]);
   },
 );
+
+test.concurrent('back closes only the panel of a former pick, and keeps the new search', async ({
+  openMap,
+  expect,
+}) => {
+  const user = await openMap();
+  const { input, rows, panel, names } = await openSearch(user);
+  await input.fill('Zakopan');
+  await rows.click();
+  await panel.getByText('Zakopane').waitFor();
+  await input.fill('Kołobrze');
+  await expect.poll(names).toEqual(['Kołobrzeg']);
+  await user.pressBackButton();
+  await panel.waitFor({ state: 'hidden' });
+  expect(await names()).toEqual(['Kołobrzeg']);
+  await user.pressBackButton();
+  await input.waitFor({ state: 'hidden' });
+});
 
 test.concurrent('letters ask once after the pause, and a newer text leaves only its own hits', async ({
   openMap,

@@ -46,6 +46,7 @@ beforeEach(() => {
         getAdapterAttribution: () => new StringValueAttributionModel('The map'),
       }),
     },
+    claimBackButton: () => ({}),
     lifetime,
   });
 });

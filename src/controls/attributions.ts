@@ -1,5 +1,6 @@
 import './attributions.css';
 import { merge, switchMap } from 'rxjs';
+import type { BackButton } from '../interaction/modes/back-button';
 import type { Listenable } from '../kernel/contracts';
 import { eventStream } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
@@ -8,10 +9,10 @@ import { isEqual } from '../kernel/objects';
 import type { LegendEntryModelBase } from '../model/legends';
 import { ko } from '../view/kit';
 import { parseTemplate } from '../view/markup';
-import { pageElement } from '../view/page-element';
+import { escapeStream, pageElement } from '../view/page-element';
 import type { ActiveLegendHandle, AttributionModel, AttributionsProvider, LegendEvents } from '../workspace';
 
-export interface AttributionsInputs {
+export interface AttributionsInputs extends Pick<BackButton, 'claimBackButton'> {
   readonly workspace: {
     readonly activeLegendHandleMain: Listenable<LegendEvents> &
       Pick<ActiveLegendHandle, 'getFlattenedLegendEntries'>;
@@ -46,6 +47,7 @@ const logger = getLogger('Attributions');
 export function createAttributions({
   workspace: { activeLegendHandleMain: activeLegendHandle, attributionsProvider },
   map,
+  claimBackButton,
   lifetime,
 }: AttributionsInputs): void {
   const credits = ko.observableArray<Credit>();
@@ -54,6 +56,14 @@ export function createAttributions({
   const ofType = (type: Credit['type']) =>
     ko.pureComputed(() => credits().filter((credit) => credit.type === type));
   ko.applyBindings({ texts: ofType('stringValueAttribution'), marks: ofType('hereAttribution') }, element);
+
+  // The open credits cover the map's buttons, and a swipe or the back button moves no focus by itself.
+  const close = () => element.querySelector<HTMLElement>(':focus')?.blur();
+  const backButtonClaim = claimBackButton(close);
+  lifetime.listen(element, 'focusin', () => backButtonClaim.activate?.());
+  lifetime.listen(element, 'focusout', () => backButtonClaim.deactivate?.());
+  lifetime.subscribe(escapeStream(element), close);
+  lifetime.listen(document, 'pointerdown', ({ target }) => element.contains(target as Node) || close());
 
   /** Other credits are owed all the same when those of one layer cannot be read. */
   const creditsOf = async (entry: LegendEntryModelBase): Promise<readonly AttributionModel[]> => {
