@@ -1,11 +1,14 @@
 import type { Page } from 'playwright';
 import { expect } from 'vitest';
 import { test } from './fixtures';
-import type { User } from './user';
+import type { DocumentChange, User } from './user';
 
 const warsaw = { latitude: 52.23, longitude: 21.01, accuracy: 40 };
 const sydney = { latitude: -33.87, longitude: 151.21, accuracy: 40 };
 const unavailable = 'Location unavailable, please check your location settings.';
+
+/** The demo keeps the camera too high to see a few metres. */
+const allowNear: DocumentChange = (document) => ({ ...document, clientConfiguration: { useProxy: false } });
 
 const mainButton = (page: Page) => page.locator('#btn-main');
 const marker = (page: Page) => page.locator('#map img[src*="location"]');
@@ -92,6 +95,7 @@ for (const [name, ...circle] of [
   test.concurrent(`${name}: a tap marks the position for a moment`, async ({ openMap, expect }) => {
     const { page, press } = await openMap(name, {
       geolocation: warsaw,
+      change: allowNear,
       prepare: ({ page }) => page.clock.install(),
     });
     // The mark must not go before a busy machine has looked at it.
@@ -119,6 +123,7 @@ test.concurrent('the map follows the device until the user stops it or leaves', 
 }) => {
   const user = await openMap('World in latitude and longitude', {
     geolocation: warsaw,
+    change: allowNear,
     prepare: countWatches,
   });
   const { page } = user;
@@ -166,7 +171,7 @@ test.concurrent('a fix that comes during a pinch does not take the zoom back', a
   openMap,
   expect,
 }) => {
-  const user = await openMap('World in latitude and longitude', { geolocation: warsaw });
+  const user = await openMap('World in latitude and longitude', { geolocation: warsaw, change: allowNear });
   const { page } = user;
   await user.press('Locate');
   await expect.poll(() => centreOf(page)).toEqual(near(warsaw));
@@ -230,7 +235,7 @@ test.concurrent('a device that finds no position in time says so, and can be ask
   openMap,
   expect,
 }) => {
-  const user = await openMap('World in latitude and longitude', { geolocation: warsaw });
+  const user = await openMap('World in latitude and longitude', { geolocation: warsaw, change: allowNear });
   await user.page.evaluate(`navigator.geolocation.getCurrentPosition = (_found, failed) => {
     globalThis.giveUp = () => failed({ code: 3, message: 'Timeout expired' });
     delete navigator.geolocation.getCurrentPosition;

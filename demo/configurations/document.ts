@@ -40,6 +40,9 @@ export const searchablesByName = () =>
     { id: 'places', name: 'Towns', dataset: 'places' },
   ].map((searchable) => ({ ...searchable, anyTextSupport: false, anyTextProperties: ['name'] }));
 
+/** Metres. The demo knows no streets: from nearer, a town would be a dot on an empty screen. */
+const minHeight = 25_000;
+
 const attribution = 'Natural Earth, GeoNames';
 
 /** A base map with layers of features over it. Tiles exist in web Mercator only, elsewhere the map service draws both. */
@@ -59,7 +62,10 @@ export const createMap = ({
       schema: SCHEMA_V10,
       appName: name,
       startingWorkspaceId: 'workspace',
-      clientConfiguration: { useProxy: false },
+      clientConfiguration: {
+        useProxy: false,
+        mapConfiguration: { id: 'heights', minHeight, maxHeight: 300_000_000 },
+      },
       workspaces: [
         {
           id: 'workspace',

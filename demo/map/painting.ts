@@ -112,6 +112,9 @@ export function paintBorders(context: SKRSContext2D, view: View): void {
 
 export const findLabels = (view: View): Label[] => labelsOn(view.plane).find(view.box, resolutionOf(view));
 
+/** From here on the configurations' layer of towns is on the map, with labels of its own. */
+const namelessLevel = 10.5;
+
 export function paintNames(context: SKRSContext2D, view: View): void {
   const { toX, toY } = pixelsOf(view);
   context.textBaseline = 'middle';
@@ -127,6 +130,7 @@ export function paintNames(context: SKRSContext2D, view: View): void {
       context.strokeStyle = colours.place;
       context.lineWidth = 1.3;
       context.stroke();
+      if (levelOf(view) > namelessLevel) continue;
     }
     context.font = `${size}px "${font}"`;
     if (kind !== 'sea') {
