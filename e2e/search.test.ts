@@ -45,13 +45,14 @@ test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline
   async (name, { openMap, expect }) => {
     const user = await openMap(name);
     const { bar, input, rows, pins, panel, names, pressBack, page } = await openSearch(user);
-    await page.keyboard.type('Zakopan');
+    // Far in the east, where the grid's north is not up.
+    await page.keyboard.type('Hrubiesz');
     // A database is fetched at its first opening.
-    await expect.poll(names).toEqual(['Zakopane']);
+    await expect.poll(names).toEqual(['Hrubieszów']);
     await expect.poll(() => pins.count()).toBe(1);
 
     await rows.click();
-    await panel.getByText('Zakopane').waitFor();
+    await panel.getByText('Hrubieszów').waitFor();
     const tip = async () => {
       const { x, y, width, height } = (await pins.boundingBox())!;
       return Math.hypot(x + width / 2 - 180, y + height - 213);
@@ -69,7 +70,7 @@ test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline
     await pressBack();
     await panel.waitFor({ state: 'hidden' });
     await rows.click();
-    await panel.getByText('Zakopane').waitFor();
+    await panel.getByText('Hrubieszów').waitFor();
 
     await bar.getByRole('button', { name: 'Map' }).click();
     await panel.waitFor({ state: 'hidden' });
@@ -82,6 +83,22 @@ test.concurrent.for(['World map', withBackend, 'Poland, national grid', 'Offline
     expect([await input.inputValue(), await rows.count()]).toEqual(['', 0]);
   },
 );
+
+test.concurrent('a swipe across the list is not taken for the back button', async ({ openMap, expect }) => {
+  const user = await openMap('World map', { isMobile: true });
+  const { page, input, rows } = await openSearch(user);
+  await input.fill('Warsaw');
+  await rows.nth(3).waitFor();
+  const device = await page.context().newCDPSession(page);
+  await device.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: 20, y: 200 }] });
+  for (let x = 70; x < 360; x += 50) {
+    await device.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x, y: 200 }] });
+  }
+  await device.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  // Nothing tells that the browser has decided against going back.
+  await page.waitForTimeout(1000);
+  expect(await input.isVisible()).toBe(true);
+});
 
 test.concurrent('back closes only the panel of a former pick, and keeps the new search', async ({
   openMap,

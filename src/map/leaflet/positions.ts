@@ -7,5 +7,11 @@ export const toWidgetLatLng = ({ latitude, longitude }: LatLng): L.LatLng => L.l
 
 export const fromWidgetLatLng = ({ lat, lng }: L.LatLng): LatLng => ({ latitude: lat, longitude: lng });
 
-export const toWidgetBounds = ({ south, west, north, east }: Wgs84Box): L.LatLngBounds =>
-  L.latLngBounds([south, west], [north, east]);
+/**
+ * A box to fit the view to. The widget would measure it from north-west to south-east, which is another length where
+ * north is not up: only the two given corners are those of the box on the map.
+ */
+export function toWidgetBounds({ south, west, north, east }: Wgs84Box): L.LatLngBounds {
+  const bounds = L.latLngBounds([south, west], [north, east]);
+  return Object.assign(bounds, { getNorthWest: bounds.getSouthWest, getSouthEast: bounds.getNorthEast });
+}
