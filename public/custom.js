@@ -1,4 +1,4 @@
-// This script belongs to the deployment. Replace it to add buttons, listen to the map and so on.
+// This script belongs to the deployment: replace it with your own.
 jzt.ready('v1.0', (api) => {
   api.user.getCurrent((answer) => {
     console.log(`Hello, ${answer.username}`);
