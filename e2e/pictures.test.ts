@@ -64,6 +64,8 @@ async function openMap(setting: Setting): Promise<void> {
   const ids = sources.map((_, index) => `layer${index}`);
   const document = {
     ...base,
+    // Without the demo's least height, which would keep the deep levels out of reach.
+    clientConfiguration: { useProxy: false },
     crses: [...base.crses!, ...furtherCrses],
     services: [...base.services!, ...services],
     legends: [
