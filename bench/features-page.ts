@@ -2,7 +2,7 @@ import L from 'leaflet';
 import { from } from 'rxjs';
 import { openMap } from '../e2e/map-page';
 import { type AxisOrder, Feature, Point, Polygon, type Position } from '../src/geo';
-import type { LegendEntryModelBase } from '../src/model/legends';
+import type { LegendEntryModelBase } from '../src/model/legends/legends';
 import type { ConfigurationDocument } from '../src/model/schema';
 
 /** Milliseconds. */

@@ -1,5 +1,5 @@
 import type { LegendEvents } from '../src/workspace/active-legend';
-import { createLegendHandle, legendOf } from '../src/workspace/legend-fixture';
+import { createLegendHandle, legendOf } from '../src/workspace/legend.fixture';
 
 export interface Measurement {
   /** Milliseconds from the call until the legend holds the switched layer. */

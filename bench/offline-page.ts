@@ -1,10 +1,10 @@
 import { count, lastValueFrom } from 'rxjs';
 import { createOffline } from '../src/data/offline/compose';
 import { createPlatform } from '../src/device/platform';
-import { crsAssets } from '../src/geo/crs-fixture';
+import { crsAssets } from '../src/geo/crs.fixture';
 import { Lifetime } from '../src/kernel/lifetime';
 import { SCHEMA_V10 } from '../src/model/document/schema-versions';
-import { modelsOf } from '../src/model/fixture';
+import { modelsOf } from '../src/model/models.fixture';
 import { createServices } from '../src/services';
 import { median } from './median';
 

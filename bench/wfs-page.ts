@@ -1,7 +1,7 @@
 import { RemoteRecordset } from '../src/data/recordsets/remote-recordset';
 import type { Feature } from '../src/geo';
 import { SCHEMA_V10 } from '../src/model/document/schema-versions';
-import { modelsOf } from '../src/model/fixture';
+import { modelsOf } from '../src/model/models.fixture';
 import { crses } from '../src/model/sample/maps';
 import { createServices } from '../src/services';
 import { compare, geoJsonAnswer, gmlAnswer, type Measurement } from './geo-page';

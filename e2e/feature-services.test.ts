@@ -4,7 +4,7 @@ import { describeFeatureService } from '../demo/configurations/feature-layers';
 import { systems } from '../demo/map/planes';
 import type { WfsVersion } from '../demo/wfs/formats';
 import type { Box, CoordsGeometry } from '../src/geo';
-import type { FilterAsset } from '../src/model/filter-tree';
+import type { FilterAsset } from '../src/model/filters/filter-tree';
 import { bboxFilterOf } from '../src/services/filters/filter-geometries';
 import { serveBareMap } from './bare-map';
 

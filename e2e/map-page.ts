@@ -6,7 +6,7 @@ import { I18n } from '../src/kernel/i18n';
 import { Lifetime } from '../src/kernel/lifetime';
 import { createMapGestures } from '../src/map';
 import { createMapAdapter } from '../src/map/leaflet';
-import { modelsOf } from '../src/model/fixture';
+import { modelsOf } from '../src/model/models.fixture';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { createServices } from '../src/services';
 import { createRestClients } from '../src/startup/rest-clients';

@@ -5,7 +5,7 @@ import { createMap } from '../demo/configurations/document';
 import { readPlaces } from '../demo/map/places';
 import { startDemo } from '../demo/server';
 import type { LatLng } from '../src/geo';
-import { projectedCrsAssets } from '../src/geo/crs-fixture';
+import { projectedCrsAssets } from '../src/geo/crs.fixture';
 import type { ScreenPoint } from '../src/map';
 import { getHeight } from '../src/map/zoom-levels';
 import { serveBareMap } from './bare-map';

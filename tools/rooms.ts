@@ -39,7 +39,10 @@ export function readSources(folder: string): SourceFile[] {
     }));
 }
 
-/** What breaks the two rules: imports only from rooms above, and no files that import each other in a circle. */
+/**
+ * What breaks the rules: imports only from rooms above, no files that import each other in a circle, and nothing of the
+ * tests in the product.
+ */
 export function findRoomFaults(files: readonly SourceFile[]): string[] {
   const paths = new Set(files.map(({ path }) => path));
   const imports = new Map(files.map((file) => [file.path, importsOf(file, paths)]));
@@ -51,8 +54,15 @@ export function findRoomFaults(files: readonly SourceFile[]): string[] {
   const unknown = [...paths]
     .filter((path) => !rooms.includes(roomOf(path)))
     .map((path) => `${path} is in no room`);
-  return [...unknown, ...upward, ...findCircles(imports)];
+  const leaks = [...imports]
+    .filter(([path]) => !isForTests(path))
+    .flatMap(([path, targets]) =>
+      targets.filter(isForTests).map((target) => `${path} imports ${target}, which is for tests only`),
+    );
+  return [...unknown, ...upward, ...leaks, ...findCircles(imports)];
 }
+
+const isForTests = (path: string): boolean => /\.(test|fixture)\.ts$/.test(path);
 
 const roomOf = (path: string): string => path.split('/', 1)[0]!;
 

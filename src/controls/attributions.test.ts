@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
 import { EventSourceMixin } from '../kernel/events';
 import { Lifetime } from '../kernel/lifetime';
-import type { LegendEntryModelBase } from '../model/legends';
+import type { LegendEntryModelBase } from '../model/legends/legends';
 import type { LegendEvents } from '../workspace';
 import { HereAttributionModel, StringValueAttributionModel } from '../workspace/attributions';
 import { createAttributions } from './attributions';

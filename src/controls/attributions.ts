@@ -6,7 +6,7 @@ import { eventStream } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger, logFailure } from '../kernel/logging';
 import { isEqual } from '../kernel/objects';
-import type { LegendEntryModelBase } from '../model/legends';
+import type { LegendEntryModelBase } from '../model/legends/legends';
 import { ko } from '../view/kit';
 import { parseTemplate } from '../view/markup';
 import { escapeStream, pageElement } from '../view/page-element';

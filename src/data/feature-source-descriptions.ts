@@ -1,9 +1,9 @@
 import { checkIfIsNonEmptyString, checkThat } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
-import type { LegendEntryModelBase } from '../model/legends';
+import type { LegendEntryModelBase } from '../model/legends/legends';
 import type { Models } from '../model/models';
-import type { FeatureSourceModel } from '../model/source-kit';
-import { monikerForLog } from '../model/source-kit';
+import type { FeatureSourceModel } from '../model/sources/source-kit';
+import { monikerForLog } from '../model/sources/source-kit';
 
 const logger = getLogger('FeatureSourceDescriptionProvider');
 const category = 'featureSourceDescription';

@@ -7,7 +7,7 @@ import {
   geometryDimensionHelper,
   geometryFactory,
 } from './builders';
-import { mapCrs } from './crs-fixture';
+import { mapCrs } from './crs.fixture';
 import { Feature } from './feature';
 import { EmptyGeometry, LineString, Point } from './geometry';
 

@@ -4,7 +4,7 @@ import type { Position } from './axes';
 import type { ReaderFeature } from './coordinate-extractors';
 import { BoundingBoxConverter, CoordinatesTransformer } from './coordinates-transformer';
 import { ImageSpaceCRS } from './crs';
-import { mapCrs } from './crs-fixture';
+import { mapCrs } from './crs.fixture';
 import { Feature, FeatureCollection, MetadataDecoratedFeature, WrappedGeoData } from './feature';
 import {
   EmptyGeometry,

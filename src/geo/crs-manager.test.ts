@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { crsFactory, type ImageSpaceCRS } from './crs';
-import { crsAssets } from './crs-fixture';
+import { crsAssets } from './crs.fixture';
 import { CRSManager, CurrentCrsProvider, createCrsManager } from './crs-manager';
 import type { CrsProvider } from './crs-providers';
 

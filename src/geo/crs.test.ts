@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { type CrsCreationInfo, crsFactory } from './crs';
-import { crsAssets, mapCrs } from './crs-fixture';
+import { crsAssets, mapCrs } from './crs.fixture';
 import { crsCodeOf } from './crs-names';
 
 const wgs84 = crsAssets[0]!;

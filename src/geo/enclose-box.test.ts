@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { CoordinatesTransformer } from './coordinates-transformer';
-import { mapCrs } from './crs-fixture';
+import { mapCrs } from './crs.fixture';
 import { encloseBox } from './enclose-box';
 import type { Box } from './geometry';
 

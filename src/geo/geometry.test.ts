@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { mapCrs } from './crs-fixture';
+import { mapCrs } from './crs.fixture';
 import { Feature, FeatureCollection } from './feature';
 import {
   BoundingBox,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { MapSpaceCRS, wgs84 } from './crs';
-import { crsAssets } from './crs-fixture';
+import { crsAssets } from './crs.fixture';
 import { converterBetween } from './map-space-transformer';
 
 test('optional grids that are not there are passed over, and the other shift of the datum holds', () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createGeo } from './compose';
-import { crsAssets, mapCrs } from './crs-fixture';
+import { crsAssets, mapCrs } from './crs.fixture';
 import { Point } from './geometry';
 
 const zones = Array.from({ length: 60 }, (_, index) => index + 1).flatMap((zone) =>

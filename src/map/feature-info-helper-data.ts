@@ -1,9 +1,9 @@
 import type { Box, CrsBase, Feature } from '../geo';
 import type { PlainObject } from '../kernel/checks';
-import type { DatasetModelBase } from '../model/composed-sources';
-import type { GeometryRecord } from '../model/filter-tree';
-import type { QaptLegendEntry } from '../model/raster-sources';
-import type { FeatureSourceModel } from '../model/source-kit';
+import type { GeometryRecord } from '../model/filters/filter-tree';
+import type { DatasetModelBase } from '../model/sources/composed-sources';
+import type { QaptLegendEntry } from '../model/sources/raster-sources';
+import type { FeatureSourceModel } from '../model/sources/source-kit';
 
 /** What the map knows, for one legend entry, of the question "what stands at this tap?". */
 

@@ -1,9 +1,9 @@
 import { expect, it, vi } from 'vitest';
 import { type CrsRequest, Feature, Point } from '../geo';
+import type { LayerCreator } from './display/legend-display';
 import { answeringTaps, type PreparatorKind } from './feature-info-preparators';
 import { FeatureMetadata } from './gestures';
-import type { LayerCreator } from './legend-display';
-import { createMap, createTextLayer, type LayerSketch } from './map-fixture';
+import { createMap, createTextLayer, type LayerSketch } from './map.fixture';
 
 const rootLayer = {
   name: 'all',

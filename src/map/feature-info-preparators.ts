@@ -10,14 +10,14 @@ import {
 import { checkIfIsNonEmptyString } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import type { ModelProvider } from '../model/document/model-manager';
-import type { LegendEntryModelBase } from '../model/legends';
-import { QaptLayerFsd } from '../model/raster-sources';
+import type { LegendEntryModelBase } from '../model/legends/legends';
+import { QaptLayerFsd } from '../model/sources/raster-sources';
 import type { LayerRecord } from '../services/capabilities/capabilities';
-import type { CrsAwareCluster } from './clusters';
+import type { CrsAwareCluster } from './display/clusters';
+import type { CapabilitiesSource } from './display/legend-clusterer';
+import type { LayerCreator } from './display/legend-display';
 import type { AskedAroundPoint, AskedInCrs, FeatureInfoHelperData } from './feature-info-helper-data';
 import type { FeatureMetadata } from './gestures';
-import type { CapabilitiesSource } from './legend-clusterer';
-import type { LayerCreator } from './legend-display';
 import type { EastNorthBox, FeatureInfoHelperDataPreparator, MapAdapter, ScreenPoint } from './map-adapter';
 
 export interface PreparatorInputs {

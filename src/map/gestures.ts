@@ -1,7 +1,7 @@
 import type { Feature, Point } from '../geo';
 import { checkThat, isAbsent } from '../kernel/checks';
 import { EventDispatcher, EventDispatcherManager, type EventListener } from '../kernel/events';
-import type { DatasetModelBase } from '../model/composed-sources';
+import type { DatasetModelBase } from '../model/sources/composed-sources';
 
 /** Which source a feature is of. */
 export class FeatureMetadata {

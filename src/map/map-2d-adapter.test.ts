@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createDeferred, nextTask } from '../kernel/promises';
+import { createMap, createTextLayer, type LayerSketch, type MapSetting } from './map.fixture';
 import type { DisplayStateChange, NoDisplayReason } from './map-adapter';
-import { createMap, createTextLayer, type LayerSketch, type MapSetting } from './map-fixture';
 
 afterEach(() => vi.restoreAllMocks());
 

@@ -15,14 +15,14 @@ import {
 import { InvalidArgument, isObject } from '../kernel/checks';
 import { AnnouncingSource } from '../kernel/events';
 import { logFailure } from '../kernel/logging';
-import type { LegendEntryModelBase } from '../model/legends';
+import type { LegendEntryModelBase } from '../model/legends/legends';
 import type { ActiveCameraPositionHandle } from '../workspace/active-camera';
 import type { AttributionModel } from '../workspace/attributions';
+import { LegendDisplay, type LegendDisplayInputs } from './display/legend-display';
+import { MapRenderer, type RendererInputs } from './display/map-renderer';
 import type { FeatureInfoHelperData } from './feature-info-helper-data';
 import type { FeatureEvent, FeatureMetadata, GestureDispatcher, MapGesture } from './gestures';
-import { LegendDisplay, type LegendDisplayInputs } from './legend-display';
 import type { DisplayedLayer, EastNorthBox, MapAdapter, MapAdapterEvents, ScreenPoint } from './map-adapter';
-import { MapRenderer, type RendererInputs } from './map-renderer';
 import type { MapWidgetEvents, PointerEventType } from './map-widget';
 import { WatchForSingleClick } from './single-click';
 

@@ -1,6 +1,6 @@
 import type { BoundingBox, Box, CrsBase, CrsRequest, Feature, LatLng, Point, Polygon } from '../geo';
 import type { EventHandler, Listenable } from '../kernel/contracts';
-import type { LegendEntryModelBase } from '../model/legends';
+import type { LegendEntryModelBase } from '../model/legends/legends';
 import type { AttributionModel } from '../workspace/attributions';
 import type { FeatureInfoHelperData } from './feature-info-helper-data';
 import type { FeatureMetadata } from './gestures';

@@ -1,7 +1,7 @@
 import type { EventHandler, Listenable } from '../kernel/contracts';
 import { getLogger } from '../kernel/logging';
 import { createDeferred, keepPending } from '../kernel/promises';
-import type { ConfigurationModel } from '../model/client-configuration';
+import type { ConfigurationModel } from '../model/application/client-configuration';
 import type { FeaturesProvider } from './features/features-provider';
 import type { MapAdapter, MapAdapterEvents } from './map-adapter';
 import type { MapModeDetector } from './map-mode-detector';

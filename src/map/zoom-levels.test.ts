@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { mapCrs } from '../geo/crs-fixture';
+import { mapCrs } from '../geo/crs.fixture';
 import { getHeight, getResolutionsForCRS, getScale, getZoomLevel } from './zoom-levels';
 
 const square = { x: 1000, y: 1000 };

@@ -1,26 +1,45 @@
 import { Factory, type FactoryPattern, NewModelCreator } from '../kernel/factories';
 import {
-  type AttributeMetadataModel,
-  attributeMetadataPatterns,
-  DynamicEnumerationItem,
-  EnumerationItem,
-} from './attributes';
-import {
   type AsyncGeometryFactory,
   type CameraPositionModelBase,
   CameraPositionModelCreator,
-} from './camera-positions';
+} from './application/camera-positions';
 import {
   CameraDevice,
   ConfigurationModel,
   CustomConfiguration,
   MapCompositionsConfiguration,
   MapConfiguration,
-} from './client-configuration';
-import { Dataset, JoinSource, ProjectionRulesFsd } from './composed-sources';
-import { type ConstraintModel, constraintPatterns } from './constraints';
-import { DisplayDescription, Elevation, Mode } from './display';
+} from './application/client-configuration';
+import { DisplayDescription, Elevation, Mode } from './application/display';
+import {
+  Searchable,
+  type SearchableModelBase,
+  type SearchModel,
+  SearchModelCreator,
+} from './application/searches';
+import { MapComposition, type WorkspaceModel, WorkspaceModelAssetBased } from './application/workspaces';
+import {
+  type AttributeMetadataModel,
+  attributeMetadataPatterns,
+  DynamicEnumerationItem,
+  EnumerationItem,
+} from './attributes/attributes';
+import { type ConstraintModel, constraintPatterns } from './attributes/constraints';
+import {
+  CrudPermissions,
+  ReadOnlyFeatureTypeMetadata,
+  ReadWriteFeatureTypeMetadata,
+  TypeName,
+} from './attributes/feature-type-metadata';
 import type { ModelFactories } from './document/model-manager';
+import {
+  type ExpressionOperandModel,
+  filterPatterns,
+  type OperandModel,
+  operandPatterns,
+} from './filters/operands';
+import { anyRecord, type KindModel } from './kit';
 import {
   type LabelStyleModel,
   LegendEntryFeatureInfoStyle,
@@ -33,15 +52,24 @@ import {
   LegendEntryVectorStrokeStyle,
   TextStyle,
   vectorTextStylePatterns,
-} from './entry-styles';
-import { type AnySourceModel, featureSourceDescriptionPatterns } from './feature-sources';
+} from './legends/entry-styles';
 import {
-  CrudPermissions,
-  ReadOnlyFeatureTypeMetadata,
-  ReadWriteFeatureTypeMetadata,
-  TypeName,
-} from './feature-type-metadata';
-import { anyRecord, type KindModel } from './kit';
+  HeightBounds,
+  Legend,
+  type LegendMember,
+  LocalFileInfo,
+  legendEntryPatterns,
+  ScaleBoundsEntries,
+  ScaleBoundsEntry,
+} from './legends/legends';
+import {
+  AttributeBasedVectorStyleEntry,
+  type FeatureStyleModelBase,
+  featureStylePatterns,
+  IncludePropertyValueStyleEntry,
+  type VectorStyleModel,
+  vectorStylePatterns,
+} from './legends/vector-styles';
 import {
   LayerMetadata,
   type LayerMetadataModel,
@@ -52,19 +80,7 @@ import {
   TileMatrixSetMetadata,
   WmtsLayerMetadata,
   type WmtsLayerMetadataModel,
-} from './layer-metadata';
-import {
-  HeightBounds,
-  Legend,
-  type LegendMember,
-  LocalFileInfo,
-  legendEntryPatterns,
-  ScaleBoundsEntries,
-  ScaleBoundsEntry,
-} from './legends';
-import { type ExpressionOperandModel, filterPatterns, type OperandModel, operandPatterns } from './operands';
-import { DbTileLayerFsd } from './raster-sources';
-import { Searchable, type SearchableModelBase, type SearchModel, SearchModelCreator } from './searches';
+} from './services/layer-metadata';
 import {
   EndpointMetadata,
   GpkgContentMetadata,
@@ -73,17 +89,11 @@ import {
   serviceMetadataPatterns,
   TableMetadata,
   WfsFeatureTypeMetadata,
-} from './service-metadata';
-import { baseServiceFactoryPatterns, type ServiceModel } from './services';
-import {
-  AttributeBasedVectorStyleEntry,
-  type FeatureStyleModelBase,
-  featureStylePatterns,
-  IncludePropertyValueStyleEntry,
-  type VectorStyleModel,
-  vectorStylePatterns,
-} from './vector-styles';
-import { MapComposition, type WorkspaceModel, WorkspaceModelAssetBased } from './workspaces';
+} from './services/service-metadata';
+import { baseServiceFactoryPatterns, type ServiceModel } from './services/services';
+import { Dataset, JoinSource, ProjectionRulesFsd } from './sources/composed-sources';
+import { type AnySourceModel, featureSourceDescriptionPatterns } from './sources/feature-sources';
+import { DbTileLayerFsd } from './sources/raster-sources';
 
 /** Written out, not read from the table below: the kinds' own references are typed by it. */
 interface BuiltInModels {

@@ -1,13 +1,13 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
-import { CameraPositionModel } from './camera-positions';
+import { CameraPositionModel } from './application/camera-positions';
+import type { WorkspaceModel } from './application/workspaces';
 import { createModelFactories } from './categories';
 import { SCHEMA_V10 } from './document/schema-versions';
-import { modelsOf } from './fixture';
 import type { Serialisable } from './kit';
-import { flattenLegendEntries, isLegendGroup, type LegendEntryModelBase } from './legends';
+import { flattenLegendEntries, isLegendGroup, type LegendEntryModelBase } from './legends/legends';
+import { modelsOf } from './models.fixture';
 import { sampleConfiguration } from './sample';
-import type { WorkspaceModel } from './workspaces';
 
 const sample = () => modelsOf(sampleConfiguration('https://maps.example') as unknown as PlainObject);
 

@@ -1,12 +1,12 @@
 import { expect, expectTypeOf, it } from 'vitest';
-import type { AttributeRecord } from './attributes';
+import type { AttributeRecord } from './attributes/attributes';
 import type { ModelOf } from './document/model-manager';
-import type { SourceRecord } from './feature-sources';
 import type { KindRecord } from './kit';
-import type { Legend, LegendEntry } from './legends';
-import { WmsLayerFsd, type WmtsLayerFsd } from './raster-sources';
+import type { Legend, LegendEntry } from './legends/legends';
 import type { RecordOf } from './records';
-import { WfsFeatureTypeFsd, WfsFeatureTypeFsdModel } from './vector-sources';
+import type { SourceRecord } from './sources/feature-sources';
+import { WmsLayerFsd, type WmtsLayerFsd } from './sources/raster-sources';
+import { WfsFeatureTypeFsd, WfsFeatureTypeFsdModel } from './sources/vector-sources';
 
 // The compiler checks these: a type that runs in a circle turns into `any` without a word.
 it('records are typed by their rows, through references and kinds that hold themselves', () => {

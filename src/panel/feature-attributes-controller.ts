@@ -7,8 +7,8 @@ import type { ActiveModelHandle, EntrySetHandle } from '../kernel/handles';
 import { LatestRun } from '../kernel/latest-run';
 import { PromiseLocker } from '../kernel/locks';
 import { getLogger, logFailure } from '../kernel/logging';
-import type { FeatureTypeMetadataModel } from '../model/feature-type-metadata';
-import { quoteMoniker } from '../model/source-kit';
+import type { FeatureTypeMetadataModel } from '../model/attributes/feature-type-metadata';
+import { quoteMoniker } from '../model/sources/source-kit';
 
 /** One page of the panel: a feature, and the metadata under which it is shown. */
 export class FeatureProjection {

@@ -3,7 +3,7 @@ import { checkThat, hasMethod, isObject } from '../kernel/checks';
 import type { Translator } from '../kernel/contracts';
 import { AnnouncingSource } from '../kernel/events';
 import { ownMember } from '../kernel/objects';
-import type { AttributeMetadataModel } from '../model/attributes';
+import type { AttributeMetadataModel } from '../model/attributes/attributes';
 import { ko } from '../view/kit';
 import { isValidated } from '../view/validation';
 import type { AttributesWithMetadata } from './attributes/attributes-panel';

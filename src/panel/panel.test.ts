@@ -1,11 +1,11 @@
 import { describe, expect, it, vi } from 'vitest';
 import { FeatureChunk, FeatureReference } from '../data';
-import { featureOf, pointAt } from '../data/fixture';
+import { featureOf, pointAt } from '../data/data.fixture';
 import { Feature } from '../geo';
 import { createDeferred, nextTask } from '../kernel/promises';
 import { ko } from '../view/kit';
 import type { FeaturesPanelViewModel } from './features-panel-view-model';
-import { monikerOfLayer, openPanel } from './fixture';
+import { monikerOfLayer, openPanel } from './panel.fixture';
 
 type Opened = Awaited<ReturnType<typeof openPanel>>;
 

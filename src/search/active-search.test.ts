@@ -1,12 +1,12 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
 import { nextTask } from '../kernel/promises';
-import type { DatasetModelBase } from '../model/composed-sources';
-import type { FilterAsset } from '../model/filter-tree';
-import { SearchableModel } from '../model/searches';
+import { SearchableModel } from '../model/application/searches';
+import type { FilterAsset } from '../model/filters/filter-tree';
+import type { DatasetModelBase } from '../model/sources/composed-sources';
 import { operandOf } from './filters';
-import { captureLog, createSearchContext } from './fixture';
 import { SimpleSearchController } from './result-entry';
+import { captureLog, createSearchContext } from './search.fixture';
 
 afterEach(() => vi.restoreAllMocks());
 

@@ -4,8 +4,8 @@ import type { LockOptions } from '../kernel/locks';
 import { logFailure } from '../kernel/logging';
 import type { Pending } from '../kernel/promises';
 import type { Journal } from '../kernel/transactions';
-import type { DatasetModelBase } from '../model/composed-sources';
-import { type SearchableModelBase, SearchModel } from '../model/searches';
+import { type SearchableModelBase, SearchModel } from '../model/application/searches';
+import type { DatasetModelBase } from '../model/sources/composed-sources';
 import { SearchableModelBuilder, type SearchablePlace, SearchModelBuilder } from './builders';
 
 export interface SearchEvents {

@@ -2,9 +2,19 @@ import { checkThat, hasMethod, isAbsent, isObject } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import { keepPending, type Pending } from '../kernel/promises';
 import { TransactionDecorator } from '../kernel/transactions';
-import { DatasetModel, type DatasetModelBase, MergeFsdModel, QueryFsdModel } from '../model/composed-sources';
-import type { FilterAsset } from '../model/filter-tree';
-import { type FilterMap, SearchableModel, type SearchableModelBase, SearchModel } from '../model/searches';
+import {
+  type FilterMap,
+  SearchableModel,
+  type SearchableModelBase,
+  SearchModel,
+} from '../model/application/searches';
+import type { FilterAsset } from '../model/filters/filter-tree';
+import {
+  DatasetModel,
+  type DatasetModelBase,
+  MergeFsdModel,
+  QueryFsdModel,
+} from '../model/sources/composed-sources';
 import { anyOf, matchesOf } from './filters';
 
 /** Searchables and searches never change: builders keep a working copy and make new ones of it. */

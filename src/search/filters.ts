@@ -1,5 +1,5 @@
-import { type ComparisonFilter, type FilterAsset, leafValues } from '../model/filter-tree';
-import type { SearchableModelBase } from '../model/searches';
+import type { SearchableModelBase } from '../model/application/searches';
+import { type ComparisonFilter, type FilterAsset, leafValues } from '../model/filters/filter-tree';
 
 /** Stands for whatever a service searches by itself. */
 export const anyText = 'AnyText';

@@ -1,8 +1,8 @@
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger, logFailure } from '../kernel/logging';
-import type { DatasetModelBase } from '../model/composed-sources';
-import { LegendEntryStyleModel } from '../model/entry-styles';
-import { flattenLegendEntries } from '../model/legends';
+import { LegendEntryStyleModel } from '../model/legends/entry-styles';
+import { flattenLegendEntries } from '../model/legends/legends';
+import type { DatasetModelBase } from '../model/sources/composed-sources';
 import { type ActiveLegendHandle, LegendEntryModel, type LegendModifier } from '../workspace';
 import type { ActiveSearchHandle } from './active-search';
 

@@ -3,7 +3,7 @@ import { isFunction } from '../kernel/checks';
 import { type HttpClient, type HttpResponse, joinPath } from '../kernel/http';
 import { getLogger, logFailure } from '../kernel/logging';
 import { PromiseMemo } from '../kernel/memoizator';
-import type { ConfigurationModel } from '../model/client-configuration';
+import type { ConfigurationModel } from '../model/application/client-configuration';
 import type { ModelManager } from '../model/document/model-manager';
 
 const logger = getLogger('BackendConnectionManager');

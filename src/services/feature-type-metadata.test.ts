@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
-import { createContext } from './fixture';
+import { createContext } from './services.fixture';
 
 const { modelManager, featureTypeMetadataProvider: provider } = createContext();
 

@@ -1,15 +1,15 @@
 import { checkIfIsObject, checkIfIsObjectWithMethods, type PlainObject } from '../kernel/checks';
 import { objectsMerger, ownMember } from '../kernel/objects';
-import { TextAttributeMetadataModel } from '../model/attributes';
-import { JoinFsd, QueryFsd } from '../model/composed-sources';
-import type { ModelManager } from '../model/document/model-manager';
+import { TextAttributeMetadataModel } from '../model/attributes/attributes';
 import {
   type FeatureTypeMetadataModel,
   type FeatureTypeMetadataRecord,
   ReadOnlyFeatureTypeMetadataModel,
-} from '../model/feature-type-metadata';
+} from '../model/attributes/feature-type-metadata';
+import type { ModelManager } from '../model/document/model-manager';
 import type { KindModel } from '../model/kit';
-import type { FeatureSourceModel } from '../model/source-kit';
+import { JoinFsd, QueryFsd } from '../model/sources/composed-sources';
+import type { FeatureSourceModel } from '../model/sources/source-kit';
 
 const noMetadata: FeatureTypeMetadataModel = new ReadOnlyFeatureTypeMetadataModel({});
 

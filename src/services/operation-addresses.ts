@@ -3,7 +3,7 @@ import { AsyncFactory, type Creator, type Factory } from '../kernel/factories';
 import { joinPath, pathSegment } from '../kernel/http';
 import { ownAtPath, ownMember } from '../kernel/objects';
 import type { ModelManager } from '../model/document/model-manager';
-import type { ServiceRecord } from '../model/services';
+import type { ServiceRecord } from '../model/services/services';
 import { type BackendConnectionManager, getClientConfiguration } from './backend-connection-manager';
 import type { CapabilitiesDetectorBase, MetadataSource, ServiceMetadata } from './capabilities/capabilities';
 

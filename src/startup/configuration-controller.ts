@@ -4,23 +4,23 @@ import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
 import type { MaskViewModel } from '../view/mask';
 import type { SimpleViewModel } from '../view/templates';
-import type { ConfigurationListViewModel } from './configuration-list-screen';
+import type { EulaAcceptator } from './eula';
+import type { Initializer } from './initializer';
+import type { ConfigurationListViewModel } from './screens/configuration-list-screen';
+import type { ChangeConfigurationViewModel } from './screens/connection-screens';
+import type { EulaViewModel } from './screens/eula-screen';
+import type { SignInAttempt, SignInScreenViewModel } from './screens/sign-in-screen';
+import type { StartScreenViewModel } from './screens/start-screen';
 import {
   type ConfigurationListEntryModel,
   type ConfigurationService,
   ConfigurationServiceError,
   errorCodes,
-} from './configuration-service';
-import type { ConfigurationStore } from './configuration-store';
-import type { ChangeConfigurationViewModel } from './connection-screens';
-import type { ConfigurationServiceClientErrorCodeTranslator } from './error-codes';
-import type { EulaAcceptator } from './eula';
-import type { EulaViewModel } from './eula-screen';
-import type { Initializer } from './initializer';
-import type { SignInAttempt, SignInScreenViewModel } from './sign-in-screen';
+} from './service/configuration-service';
+import type { ConfigurationStore } from './service/configuration-store';
+import type { ConfigurationServiceClientErrorCodeTranslator } from './service/error-codes';
+import type { SimpleUserInfoModel } from './service/user-info';
 import type { SignOutController } from './sign-out';
-import type { StartScreenViewModel } from './start-screen';
-import type { SimpleUserInfoModel } from './user-info';
 
 export interface ConfigurationControllerInputs {
   readonly lifetime: Lifetime;

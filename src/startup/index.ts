@@ -11,30 +11,31 @@ import { pageElement } from '../view/page-element';
 import type { View } from '../view/plugins';
 import { SimpleView, type TemplateOwner } from '../view/templates';
 import { I18nBinding, TextUpdate } from '../view/texts';
-import { createConfigurationServiceClient } from './client-chain';
 import { ConfigurationController } from './configuration-controller';
-import { ConfigurationListViewModel, configurationListTemplate } from './configuration-list-screen';
-import type { ConfigurationListEntryModel } from './configuration-service';
-import { ConfigurationStore } from './configuration-store';
+import { DomElementsRestorer } from './dom-elements-restorer';
+import { ConfigurationEulaAcceptator, LocalStorageEulaAcceptator, PlatformEulaProvider } from './eula';
+import { type ApplicationContext, Initializer } from './initializer';
+import { createRestClients } from './rest-clients';
+import { ConfigurationListViewModel, configurationListTemplate } from './screens/configuration-list-screen';
 import {
   ChangeConfigurationViewModel,
   changeConfigurationTemplate,
   createConnectionErrorViewModel,
   createLoader,
-} from './connection-screens';
-import { DomElementsRestorer } from './dom-elements-restorer';
+} from './screens/connection-screens';
+import { EulaViewModel, eulaTemplate } from './screens/eula-screen';
+import { SignInScreenViewModel, signInScreenTemplate } from './screens/sign-in-screen';
+import { StartScreenViewModel, startScreenTemplate } from './screens/start-screen';
+import { createConfigurationServiceClient } from './service/client-chain';
+import type { ConfigurationListEntryModel } from './service/configuration-service';
+import { ConfigurationStore } from './service/configuration-store';
 import {
   ConfigurationServiceClientErrorCodeTranslator,
   errorCodeTranslationMap,
   i18nModulePathMap,
-} from './error-codes';
-import { ConfigurationEulaAcceptator, LocalStorageEulaAcceptator, PlatformEulaProvider } from './eula';
-import { EulaViewModel, eulaTemplate } from './eula-screen';
-import { type ApplicationContext, Initializer } from './initializer';
-import { createRestClients } from './rest-clients';
-import { SignInScreenViewModel, signInScreenTemplate } from './sign-in-screen';
+} from './service/error-codes';
+import { SimpleUserInfoModel } from './service/user-info';
 import { createSignOutController, type SignOutController } from './sign-out';
-import { StartScreenViewModel, startScreenTemplate } from './start-screen';
 import {
   type CreateSideBarButton,
   createStartSideBarPlugins,
@@ -42,13 +43,12 @@ import {
 } from './start-side-bar';
 import { logStep } from './steps';
 import { loadTexts, type ReadJson } from './texts';
-import { SimpleUserInfoModel } from './user-info';
 
 export type { ApplicationContext } from './initializer';
+export type { SimpleUserInfoModel } from './service/user-info';
 export type { SignOutController } from './sign-out';
 export type { CreateSideBarButton, GlyphIcon, SideBarButtonView } from './start-side-bar';
 export { logStep } from './steps';
-export type { SimpleUserInfoModel } from './user-info';
 
 /** What lives as long as the page and is shared by every loaded map application. */
 export interface StartParts extends Shell {

@@ -4,11 +4,11 @@ import type { ActiveModelHandle } from '../kernel/handles';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
 import type { DialogController } from '../view/dialogs';
-import type { ConfigurationService } from './configuration-service';
-import type { ConfigurationStore } from './configuration-store';
-import type { SignInScreenViewModel } from './sign-in-screen';
-import type { StartScreenViewModel } from './start-screen';
-import type { SimpleUserInfoModel } from './user-info';
+import type { SignInScreenViewModel } from './screens/sign-in-screen';
+import type { StartScreenViewModel } from './screens/start-screen';
+import type { ConfigurationService } from './service/configuration-service';
+import type { ConfigurationStore } from './service/configuration-store';
+import type { SimpleUserInfoModel } from './service/user-info';
 
 export interface SignOutInputs {
   readonly lifetime: Lifetime;

@@ -2,8 +2,8 @@ import type { Translator } from '../kernel/contracts';
 import type { ActiveModelHandle } from '../kernel/handles';
 import type { Lifetime } from '../kernel/lifetime';
 import type { View } from '../view/plugins';
-import type { ConfigurationListEntryModel } from './configuration-service';
-import type { SimpleUserInfoModel } from './user-info';
+import type { ConfigurationListEntryModel } from './service/configuration-service';
+import type { SimpleUserInfoModel } from './service/user-info';
 
 /** A button of the side bar, as the start changes it. The headline shows from the next rendering on. */
 export interface SideBarButtonView extends View {

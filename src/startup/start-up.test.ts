@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
 import { Lifetime } from '../kernel/lifetime';
 import { type ApplicationContext, createStartUp, type StartParts } from './index';
-import type { TextStorage } from './offline-copy';
+import type { TextStorage } from './service/offline-copy';
 
 const address = 'https://maps.example/service';
 const page = `

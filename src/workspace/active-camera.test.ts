@@ -1,12 +1,12 @@
 import { describe, expect, it, vi } from 'vitest';
 import { createAsyncGeometryFactory } from '../geo/builders';
 import type { CrsDefinition } from '../geo/crs';
-import { mapCrs } from '../geo/crs-fixture';
+import { mapCrs } from '../geo/crs.fixture';
 import { Point } from '../geo/geometry';
 import type { PlainObject } from '../kernel/checks';
 import { Lifetime } from '../kernel/lifetime';
 import { createDeferred } from '../kernel/promises';
-import { CameraPositionModel, type CameraPositionModelBase } from '../model/camera-positions';
+import { CameraPositionModel, type CameraPositionModelBase } from '../model/application/camera-positions';
 import { ActiveCameraPositionHandle, type CameraChange, type ZoomControls } from './active-camera';
 import { CameraPositionModelBuilder } from './camera-builder';
 

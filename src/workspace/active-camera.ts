@@ -8,7 +8,7 @@ import { AnnouncingSource, type ChangeAnswer } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
 import { PromiseLocker } from '../kernel/locks';
 import { createDeferred } from '../kernel/promises';
-import type { AsyncGeometryFactory, CameraPositionModelBase } from '../model/camera-positions';
+import type { AsyncGeometryFactory, CameraPositionModelBase } from '../model/application/camera-positions';
 import type { CameraPositionModelBuilder, CameraPositionModifier } from './camera-builder';
 
 /** How a box is fitted into the view. */

@@ -1,13 +1,12 @@
 import { describe, expect, it, vi } from 'vitest';
-import { LegendEntryStyle } from '../model/entry-styles';
+import { LegendEntryStyle } from '../model/legends/entry-styles';
 import {
   flattenLegendEntries,
   isLegendGroup,
   type LegendEntryModelBase,
   type LegendMember,
-} from '../model/legends';
+} from '../model/legends/legends';
 import type { LegendEvents } from './active-legend';
-import type { LegendModifier } from './legend-builders';
 import {
   createLegendBuilder,
   createLegendHandle,
@@ -16,7 +15,8 @@ import {
   modelManager,
   type Outline,
   outlinesOf,
-} from './legend-fixture';
+} from './legend.fixture';
+import type { LegendModifier } from './legend-builders';
 import { LegendEntryGroupModel } from './legend-models';
 
 type Handle = ReturnType<typeof createLegendHandle>;

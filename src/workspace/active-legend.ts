@@ -4,14 +4,14 @@ import type { LockOptions } from '../kernel/locks';
 import { objectsMerger } from '../kernel/objects';
 import { createDeferred, keepPending } from '../kernel/promises';
 import type { Journal, JournalRecord, Transaction } from '../kernel/transactions';
-import type { LegendEntryStyleModelBase } from '../model/entry-styles';
+import type { LegendEntryStyleModelBase } from '../model/legends/entry-styles';
 import {
   flattenLegendEntries,
   isLegendGroup,
   type LegendEntryModelBase,
   type LegendMember,
   type LegendModelBase,
-} from '../model/legends';
+} from '../model/legends/legends';
 import type {
   LegendAction,
   LegendEntryGroupModelBuilderFactory,

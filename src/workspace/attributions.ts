@@ -1,7 +1,7 @@
 import { InvalidArgument, isAbsent, isObject, isPlainObject, type PlainObject } from '../kernel/checks';
 import { AsyncFactory } from '../kernel/factories';
-import type { SourceRecord } from '../model/feature-sources';
-import type { ServiceRecord } from '../model/services';
+import type { ServiceRecord } from '../model/services/services';
+import type { SourceRecord } from '../model/sources/feature-sources';
 import type { HereCapabilitiesDetector } from '../services';
 import { type ShownRecord, sourcesOf } from './names';
 

@@ -8,7 +8,7 @@ import {
   CameraPositionModel,
   type CameraPositionModelBase,
   cameraValueTests,
-} from '../model/camera-positions';
+} from '../model/application/camera-positions';
 
 type Maybe<T> = Pending<T | undefined>;
 

@@ -1,9 +1,9 @@
 import { describe, expect, it, vi } from 'vitest';
 import { createDeferred, nextTask } from '../kernel/promises';
-import { modelsOf } from '../model/fixture';
+import type { SearchModel } from '../model/application/searches';
+import { modelsOf } from '../model/models.fixture';
 import { sampleConfiguration } from '../model/sample';
 import type { Sample } from '../model/sample/document';
-import type { SearchModel } from '../model/searches';
 import { createWorkspace } from './compose';
 import { MapCompositionChangeController } from './map-composition-change';
 

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { isLegendGroup, type LegendMember, type LegendModelBase } from '../model/legends';
+import { isLegendGroup, type LegendMember, type LegendModelBase } from '../model/legends/legends';
+import { createLegendBuilder, legendOf, memberOf, type Outline, outlinesOf } from './legend.fixture';
 import type { LegendAction, LegendPlacement } from './legend-builders';
-import { createLegendBuilder, legendOf, memberOf, type Outline, outlinesOf } from './legend-fixture';
 import type { LegendEntryGroupModel } from './legend-models';
 
 const nested: Outline[] = ['A', ['G1', 'B', ['G2', 'K']]];

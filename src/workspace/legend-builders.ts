@@ -15,7 +15,7 @@ import {
   type LegendEntryGroupModelBase,
   type LegendMember,
   type LegendModelBase,
-} from '../model/legends';
+} from '../model/legends/legends';
 import { LegendEntryGroupModel, LegendModel } from './legend-models';
 import { findMember, type LegendPlace, noteCopy } from './legend-places';
 

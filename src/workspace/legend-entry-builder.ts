@@ -1,9 +1,13 @@
 import { hasMethod } from '../kernel/checks';
 import { keepPending, type Pending } from '../kernel/promises';
 import { TransactionDecorator } from '../kernel/transactions';
-import type { DatasetModelBase } from '../model/composed-sources';
-import type { LegendEntryStyleModelBase, PictogramStyleModel } from '../model/entry-styles';
-import type { HeightBoundsModel, LegendEntryModelBase, ScaleBoundsEntriesModel } from '../model/legends';
+import type { LegendEntryStyleModelBase, PictogramStyleModel } from '../model/legends/entry-styles';
+import type {
+  HeightBoundsModel,
+  LegendEntryModelBase,
+  ScaleBoundsEntriesModel,
+} from '../model/legends/legends';
+import type { DatasetModelBase } from '../model/sources/composed-sources';
 import { LegendEntryModel } from './legend-models';
 
 /** What every entry offers; groups and other things cannot be copied as one. */

@@ -1,7 +1,7 @@
 import { checkIfIsArray, checkIfIsBoolean, checkIfIsString, isAbsent, isObject } from '../kernel/checks';
 import { isPromise } from '../kernel/promises';
-import { LegendEntryPictogramStyleModel, LegendEntryStyleModel } from '../model/entry-styles';
 import { valueModel } from '../model/kit';
+import { LegendEntryPictogramStyleModel, LegendEntryStyleModel } from '../model/legends/entry-styles';
 import {
   EmptyHeightBoundsModel,
   EmptyScaleBoundsEntriesModel,
@@ -9,7 +9,7 @@ import {
   LegendEntry,
   LegendEntryGroup,
   type LegendMember,
-} from '../model/legends';
+} from '../model/legends/legends';
 
 /** Legends, groups and entries that code makes: the copies that take the place of the configured ones. */
 

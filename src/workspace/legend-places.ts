@@ -1,4 +1,4 @@
-import { isLegendGroup, type LegendEntryGroupModelBase, type LegendMember } from '../model/legends';
+import { isLegendGroup, type LegendEntryGroupModelBase, type LegendMember } from '../model/legends/legends';
 
 /** Where a member stands in a legend. */
 export interface LegendPlace {

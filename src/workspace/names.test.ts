@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
-import { modelsOf } from '../model/fixture';
 import type { Serialisable } from '../model/kit';
+import { modelsOf } from '../model/models.fixture';
 import { sampleConfiguration } from '../model/sample';
 import { createServices } from '../services';
 import { createAttributionsProvider } from './attributions';

@@ -10,8 +10,8 @@ import {
 import { AsyncFactory, type FactoryPattern } from '../kernel/factories';
 import { getLogger } from '../kernel/logging';
 import type { ModelManager } from '../model/document/model-manager';
-import type { SourceRecord } from '../model/feature-sources';
 import type { Serialisable } from '../model/kit';
+import type { SourceRecord } from '../model/sources/feature-sources';
 import type { Services } from '../services';
 
 type Name = string | undefined;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { modelManager } from './legend-fixture';
+import { modelManager } from './legend.fixture';
 import { ActiveLoadedImagePicker, StowbinHelper } from './thumbnails';
 
 const source = await modelManager.getModel('featureSourceDescription', {

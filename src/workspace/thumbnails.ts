@@ -1,6 +1,6 @@
-import type { DatasetModelBase } from '../model/composed-sources';
-import type { LegendEntryModelBase } from '../model/legends';
-import { WmsQuobeLayerFsd } from '../model/raster-sources';
+import type { LegendEntryModelBase } from '../model/legends/legends';
+import type { DatasetModelBase } from '../model/sources/composed-sources';
+import { WmsQuobeLayerFsd } from '../model/sources/raster-sources';
 import type { Footprint, WmsQuobeCapabilitiesDetector } from '../services';
 
 /** Pictures of the device that an image web server shows as layers. */

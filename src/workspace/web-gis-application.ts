@@ -1,7 +1,7 @@
 import { getLogger, logFailure } from '../kernel/logging';
+import type { WorkspaceModel } from '../model/application/workspaces';
 import type { AssetsRepository } from '../model/document/assets-repository';
 import type { ModelManager } from '../model/document/model-manager';
-import type { WorkspaceModel } from '../model/workspaces';
 import type { ActiveWorkspaceHandle } from './active-workspace';
 
 const logger = getLogger('WebGISApplication');

@@ -1,5 +1,5 @@
 import { getLogger } from '../../kernel/logging';
-import { isLegendGroup, type LegendEntryModelBase, type LegendMember } from '../../model/legends';
+import { isLegendGroup, type LegendEntryModelBase, type LegendMember } from '../../model/legends/legends';
 import type { LegendEvents } from '../../workspace';
 import {
   isLayerItem,

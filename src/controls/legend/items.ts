@@ -2,7 +2,7 @@ import type { Translator } from '../../kernel/contracts';
 import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger } from '../../kernel/logging';
 import type { NoDisplayReason } from '../../map';
-import type { LegendEntryModelBase } from '../../model/legends';
+import type { LegendEntryModelBase } from '../../model/legends/legends';
 import { ko } from '../../view/kit';
 import type { SlideEvent } from '../../view/slider';
 import type { ActiveLegendHandle, NameProvider } from '../../workspace';

@@ -3,14 +3,14 @@ import { EventSourceMixin } from '../../kernel/events';
 import { I18n } from '../../kernel/i18n';
 import { Lifetime } from '../../kernel/lifetime';
 import type { MapAdapterEvents, NoDisplayReason } from '../../map';
-import type { LegendEntryModelBase } from '../../model/legends';
+import type { LegendEntryModelBase } from '../../model/legends/legends';
 import {
   createLegendHandle,
   legendOf,
   memberOf,
   modelManager,
   type Outline,
-} from '../../workspace/legend-fixture';
+} from '../../workspace/legend.fixture';
 import { LegendPanel } from './panel';
 import { LegendStatusProvider } from './status-provider';
 

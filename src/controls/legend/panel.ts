@@ -3,7 +3,7 @@ import { checkThat, isObject } from '../../kernel/checks';
 import type { Listenable } from '../../kernel/contracts';
 import { PromiseLocker } from '../../kernel/locks';
 import { logFailure } from '../../kernel/logging';
-import type { LegendMember } from '../../model/legends';
+import type { LegendMember } from '../../model/legends/legends';
 import { ko } from '../../view/kit';
 import { WebgisBindingPlugin } from '../../view/templates';
 import type { ActiveLegendHandle, LegendEvents } from '../../workspace';

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import type { LegendEntryModelBase } from '../../model/legends';
+import type { LegendEntryModelBase } from '../../model/legends/legends';
 import { storedMetadata } from '../../services/capabilities/stored-metadata';
-import { modelManager } from '../../workspace/legend-fixture';
+import { modelManager } from '../../workspace/legend.fixture';
 import { createLegendPictogramProvider } from './pictograms';
 
 const { getPictogram } = createLegendPictogramProvider({

@@ -1,5 +1,5 @@
-import type { LegendEntryModelBase } from '../../model/legends';
-import type { FeatureSourceModel } from '../../model/source-kit';
+import type { LegendEntryModelBase } from '../../model/legends/legends';
+import type { FeatureSourceModel } from '../../model/sources/source-kit';
 import type { MetadataSource } from '../../services';
 
 export interface LegendPictogramProvider {

@@ -4,7 +4,7 @@ import { AnnouncingSource } from '../../kernel/events';
 import type { Lifetime } from '../../kernel/lifetime';
 import { logFailure } from '../../kernel/logging';
 import type { MapAdapter, MapAdapterEvents, NoDisplayReason } from '../../map';
-import type { LegendEntryModelBase } from '../../model/legends';
+import type { LegendEntryModelBase } from '../../model/legends/legends';
 
 const statusEvents = [
   'legendentryloading',

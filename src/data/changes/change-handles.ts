@@ -9,8 +9,8 @@ import {
 } from '../../kernel/checks';
 import { Factory, monikerKeyExtractor } from '../../kernel/factories';
 import { TransitorySetManager } from '../../kernel/transitory-sets';
-import type { FeatureSourceModel } from '../../model/source-kit';
-import { monikerForLog } from '../../model/source-kit';
+import type { FeatureSourceModel } from '../../model/sources/source-kit';
+import { monikerForLog } from '../../model/sources/source-kit';
 import type { FeatureReference } from '../feature-reference';
 import type { FeatureSourceDescriptionProvider } from '../feature-source-descriptions';
 import { FeatureSetChangeAccumulator } from './change-accumulator';

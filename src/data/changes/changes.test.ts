@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import type { Geometry, Properties } from '../../geo';
 import { BASE_REVISION } from '../../kernel/ids';
+import { createDataContext, featureOf, idsOf, pointAt } from '../data.fixture';
 import { FeatureReference } from '../feature-reference';
-import { createDataContext, featureOf, idsOf, pointAt } from '../fixture';
 import { FeatureSetChangeAccumulator } from './change-accumulator';
 import type { ChangeEvents, ChangeHandle } from './change-handle';
 import { FeatureChunk } from './feature-chunk';

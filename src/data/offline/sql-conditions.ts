@@ -2,7 +2,7 @@ import type { SqlValue } from '../../device/bridge';
 import type { CRSManager } from '../../geo';
 import { reorderBox } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
-import { type BboxFilter, comparedBy, type FilterAsset } from '../../model/filter-tree';
+import { type BboxFilter, comparedBy, type FilterAsset } from '../../model/filters/filter-tree';
 import { quoteIdentifier } from './database';
 import type { QuerySchema } from './tables';
 

@@ -8,9 +8,9 @@ import {
 import { getLogger } from '../../kernel/logging';
 import { PromiseMemo } from '../../kernel/memoizator';
 import { findFsds } from '../../kernel/objects';
-import type { FieldAlias } from '../../model/composed-sources';
 import type { Sketch } from '../../model/records';
-import type { ServiceRecord } from '../../model/services';
+import type { ServiceRecord } from '../../model/services/services';
+import type { FieldAlias } from '../../model/sources/composed-sources';
 import type { DescriptionAsset, Services, TableRecord } from '../../services';
 import { type Database, quoteIdentifier } from './database';
 import type { DatabaseOpener } from './db-managers';

@@ -1,10 +1,10 @@
 import { lastValueFrom, toArray } from 'rxjs';
 import { describe, expect, it, vi } from 'vitest';
 import { createDeferred } from '../../kernel/promises';
-import type { FilterAsset } from '../../model/filter-tree';
+import type { FilterAsset } from '../../model/filters/filter-tree';
 import type { DescriptionAsset, Download, QueryClient, ResultPage } from '../../services';
 import { FeatureChunk } from '../changes/feature-chunk';
-import { createDataContext, featureOf, idsOf, pointAt, readAll } from '../fixture';
+import { createDataContext, featureOf, idsOf, pointAt, readAll } from '../data.fixture';
 import { createChangeEmitterProvider } from './change-emitters';
 import { described } from './patterns';
 import type { SourceFailure } from './recordset';

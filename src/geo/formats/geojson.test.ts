@@ -1,6 +1,6 @@
 import type * as GeoJson from 'geojson';
 import { describe, expect, test, vi } from 'vitest';
-import { mapCrs } from '../crs-fixture';
+import { mapCrs } from '../crs.fixture';
 import { Feature, FeatureCollection } from '../feature';
 import { BoundingBox, EmptyGeometry, GeometryCollection, Point } from '../geometry';
 import { GeoJsonToInternal, InternalToGeoJson, WfsGeoJsonResponseToInternalTranslator } from './geojson';

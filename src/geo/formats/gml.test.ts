@@ -6,7 +6,7 @@ import type {
 } from 'geojson';
 import { describe, expect, test, vi } from 'vitest';
 import { CoordinatesTransformer } from '../coordinates-transformer';
-import { mapCrs } from '../crs-fixture';
+import { mapCrs } from '../crs.fixture';
 import { type Feature, WrappedGeoData } from '../feature';
 import { EmptyGeometry } from '../geometry';
 import { GeoJsonToInternal, InternalToGeoJson, WfsGeoJsonResponseToInternalTranslator } from './geojson';

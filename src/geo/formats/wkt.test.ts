@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import { mapCrs } from '../crs-fixture';
+import { mapCrs } from '../crs.fixture';
 import { EmptyGeometry, type LineString } from '../geometry';
 import { PlainWithWktGeometryToInternalTranslator } from './plain-records';
 import { readWkt, writeWkt } from './wkt';

@@ -4,7 +4,7 @@ import { checkThat } from '../../kernel/checks';
 import { Factory } from '../../kernel/factories';
 import { IdGen } from '../../kernel/ids';
 import { getLogger, logFailure } from '../../kernel/logging';
-import type { LegendEntryModelBase } from '../../model/legends';
+import type { LegendEntryModelBase } from '../../model/legends/legends';
 import { type DrawingMode, LineDrawingMode, PointDrawingMode, PolygonDrawingMode } from './drawing-modes';
 import type { FeatureSetEditor } from './feature-set-editor';
 import { FeatureSetEditorFactory, type TemporaryLayers } from './temporary-layers';

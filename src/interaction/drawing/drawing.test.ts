@@ -1,9 +1,9 @@
 import { from } from 'rxjs';
 import { expect, it, vi } from 'vitest';
-import { createDataContext, featureOf, pointAt } from '../../data/fixture';
+import { createDataContext, featureOf, pointAt } from '../../data/data.fixture';
 import type { CoordsGeometry } from '../../geo';
 import type { DisplayedLayer } from '../../map';
-import type { LegendEntryModelBase } from '../../model/legends';
+import type { LegendEntryModelBase } from '../../model/legends/legends';
 import { FeatureSetDrawingAdapterFactory } from './drawing-adapter';
 import {
   createTemporaryLayers,

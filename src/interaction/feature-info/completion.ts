@@ -3,9 +3,9 @@ import type { Feature } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
 import { LatestRun } from '../../kernel/latest-run';
 import { getLogger, logFailure } from '../../kernel/logging';
-import type { DatasetModelBase } from '../../model/composed-sources';
-import type { FeatureTypeMetadataModel } from '../../model/feature-type-metadata';
-import { quoteMoniker } from '../../model/source-kit';
+import type { FeatureTypeMetadataModel } from '../../model/attributes/feature-type-metadata';
+import type { DatasetModelBase } from '../../model/sources/composed-sources';
+import { quoteMoniker } from '../../model/sources/source-kit';
 import type { FeatureTypeMetadataProvider } from '../../services';
 
 /** Features that were found in one source, by a tap or by a search. */

@@ -2,7 +2,7 @@ import { checkThat, isObject } from '../../kernel/checks';
 import { EventDispatcher } from '../../kernel/events';
 import { getLogger, logFailure } from '../../kernel/logging';
 import type { FeatureEvent } from '../../map';
-import type { DatasetModelBase } from '../../model/composed-sources';
+import type { DatasetModelBase } from '../../model/sources/composed-sources';
 import type { Workspace } from '../../workspace';
 import type { Control, ControlInputs } from '../control';
 import { ModeFilter } from '../modes/mode-streams';

@@ -10,9 +10,9 @@ import { checkThat, hasMethod, type PlainObject } from '../../kernel/checks';
 import { PatternListMatcher } from '../../kernel/factories';
 import { findFirstFsdModelByPredicate } from '../../kernel/objects';
 import type { FeatureInfoHelperData } from '../../map';
-import { QueryFsdModel, WmsFeatureFsdModel } from '../../model/composed-sources';
-import type { FilterAsset } from '../../model/filter-tree';
-import { type FeatureSourceModel, monikerOf } from '../../model/source-kit';
+import type { FilterAsset } from '../../model/filters/filter-tree';
+import { QueryFsdModel, WmsFeatureFsdModel } from '../../model/sources/composed-sources';
+import { type FeatureSourceModel, monikerOf } from '../../model/sources/source-kit';
 
 /** From what the map knows of a tap to the query of one source. */
 

@@ -5,8 +5,8 @@ import { checkThat, isObject } from '../../kernel/checks';
 import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger, logFailure } from '../../kernel/logging';
 import type { FeatureInfoHelperData, FeatureMetadata, MapAdapter } from '../../map';
-import type { DatasetModelBase } from '../../model/composed-sources';
-import { monikerOf, quoteMoniker } from '../../model/source-kit';
+import type { DatasetModelBase } from '../../model/sources/composed-sources';
+import { monikerOf, quoteMoniker } from '../../model/sources/source-kit';
 import type { FoundFeatures } from './completion';
 import { askedKindOf, type PreparatorInputs, prepareRecordset } from './recordset-preparators';
 

@@ -1,7 +1,7 @@
 import { firstValueFrom } from 'rxjs';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { CoordinatesTransformer } from '../../geo';
-import { mapCrs } from '../../geo/crs-fixture';
+import { mapCrs } from '../../geo/crs.fixture';
 import { Lifetime } from '../../kernel/lifetime';
 import { nextTask } from '../../kernel/promises';
 import type { EastNorthBox } from '../../map';

@@ -10,7 +10,7 @@ import {
   MultiPoint,
   Point,
 } from '../../geo';
-import { mapCrs } from '../../geo/crs-fixture';
+import { mapCrs } from '../../geo/crs.fixture';
 import { ActiveModelHandle } from '../../kernel/handles';
 import { Lifetime } from '../../kernel/lifetime';
 import { type PickedFeatures, SelectedFeaturesZoomController } from './zoom-to-feature';

@@ -1,12 +1,15 @@
 import L from 'leaflet';
 import './map.css';
 import type { FactoryPattern } from '../../kernel/factories';
-import { MapConfigurationModel, MapConfigurationModelProvider } from '../../model/client-configuration';
+import {
+  MapConfigurationModel,
+  MapConfigurationModelProvider,
+} from '../../model/application/client-configuration';
 import { StringValueAttributionModel } from '../../workspace/attributions';
 import type { Workspace } from '../../workspace/compose';
-import { ClusterPropertiesFactory, type LayerSource } from '../cluster-properties';
-import { LegendClusterer } from '../legend-clusterer';
-import type { LayerCreatorRow } from '../legend-display';
+import { ClusterPropertiesFactory, type LayerSource } from '../display/cluster-properties';
+import { LegendClusterer } from '../display/legend-clusterer';
+import type { LayerCreatorRow } from '../display/legend-display';
 import { Map2DAdapter } from '../map-2d-adapter';
 import { createFeatureLayers, type FeatureLayerInputs, featureLayerRows } from './features';
 import { GeoJsonMap2DFactory, widgetLayerTranslators } from './features/widget-layers';

@@ -1,10 +1,10 @@
 import L from 'leaflet';
 import layersUrl from 'leaflet/dist/images/layers.png';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { projectedCrsAssets } from '../../geo/crs-fixture';
+import { projectedCrsAssets } from '../../geo/crs.fixture';
 import { Lifetime } from '../../kernel/lifetime';
 import { SCHEMA_V10 } from '../../model/document/schema-versions';
-import { modelsOf } from '../../model/fixture';
+import { modelsOf } from '../../model/models.fixture';
 import { crses } from '../../model/sample/maps';
 import type { CameraTarget } from '../map-widget';
 import { LeafletMap } from './leaflet-map';

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { EmptyGeometry, Feature, type Properties } from '../../geo';
 import type { PlainObject } from '../../kernel/checks';
 import { SCHEMA_V10 } from '../../model/document/schema-versions';
-import { modelsOf } from '../../model/fixture';
+import { modelsOf } from '../../model/models.fixture';
 import { createLayerStyles } from './composers';
 
 const { modelManager } = modelsOf({

@@ -1,13 +1,13 @@
 import type { Feature } from '../../geo';
 import { checkThat, isPlainObject, type PlainObject } from '../../kernel/checks';
 import { objectsMerger, ownMember } from '../../kernel/objects';
-import type { FilterNode } from '../../model/filter-tree';
+import type { FilterNode } from '../../model/filters/filter-tree';
 import {
   AttributeBasedVectorStyle,
   IncludePropertyValueStyle,
   StaticVectorStyle,
   type VectorStyleModel,
-} from '../../model/vector-styles';
+} from '../../model/legends/vector-styles';
 import { createPredicate } from './predicates';
 
 /**

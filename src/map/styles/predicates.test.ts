@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { EmptyGeometry, Feature } from '../../geo';
-import type { FilterNode } from '../../model/filter-tree';
+import type { FilterNode } from '../../model/filters/filter-tree';
 import { createPredicate } from './predicates';
 
 /** A text that begins with "$" names a property; what is no node is a literal. */

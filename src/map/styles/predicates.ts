@@ -2,7 +2,7 @@ import type { Feature } from '../../geo';
 import { checkThat } from '../../kernel/checks';
 import { getLogger } from '../../kernel/logging';
 import { isEqual, ownMember } from '../../kernel/objects';
-import type { FilterNode } from '../../model/filter-tree';
+import type { FilterNode } from '../../model/filters/filter-tree';
 
 /** Filters as functions of a feature's own properties. An answer counts by its truthiness. */
 export type Evaluator = (feature: Feature) => unknown;

@@ -1,12 +1,12 @@
 import { from, throwError } from 'rxjs';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Recordset } from '../../data';
-import { createDataContext, featureOf } from '../../data/fixture';
+import { createDataContext, featureOf } from '../../data/data.fixture';
 import { EmptyGeometry, Feature, type Geometry, MultiPolygon, Point } from '../../geo';
-import { mapCrs } from '../../geo/crs-fixture';
+import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
 import { createDeferred, nextTask, type Pending } from '../../kernel/promises';
-import type { BboxFilter } from '../../model/filter-tree';
+import type { BboxFilter } from '../../model/filters/filter-tree';
 import { ko } from '../../view/kit';
 import { AttributesPanel, type AttributesWithMetadata } from './attributes-panel';
 import { createAutoFillResolvers } from './auto-fill';

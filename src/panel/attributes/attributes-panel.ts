@@ -4,7 +4,7 @@ import { isAbsent, isPlainObject } from '../../kernel/checks';
 import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger, logFailure } from '../../kernel/logging';
 import { isPromise } from '../../kernel/promises';
-import type { AttributeMetadataModel, AutoFill } from '../../model/attributes';
+import type { AttributeMetadataModel, AutoFill } from '../../model/attributes/attributes';
 import { ko } from '../../view/kit';
 import { parseTemplate } from '../../view/markup';
 import type { View } from '../../view/plugins';

@@ -5,7 +5,7 @@ import {
   checkIfIsPlainObject,
   checkThat,
 } from '../../kernel/checks';
-import type { AutoFill } from '../../model/attributes';
+import type { AutoFill } from '../../model/attributes/attributes';
 import { formatDate } from './dates';
 import { dayFormat } from './field-helpers';
 

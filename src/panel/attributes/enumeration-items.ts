@@ -13,9 +13,9 @@ import {
 import { linesOf, type Structure } from '../../geo/coordinates';
 import { checkThat, hasMethod, isAbsent } from '../../kernel/checks';
 import { IdGen } from '../../kernel/ids';
-import { DatasetModel, QueryFsdModel } from '../../model/composed-sources';
-import type { BboxFilter } from '../../model/filter-tree';
+import type { BboxFilter } from '../../model/filters/filter-tree';
 import type { Models } from '../../model/models';
+import { DatasetModel, QueryFsdModel } from '../../model/sources/composed-sources';
 import type { DynamicEnumerationAsset, EnumerationItemRecord } from './field-helpers';
 
 export interface EnumerationItemsInputs {

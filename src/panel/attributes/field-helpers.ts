@@ -8,7 +8,7 @@ import {
   isPlainObject,
 } from '../../kernel/checks';
 import { getLogger } from '../../kernel/logging';
-import type { AttributeRecord } from '../../model/attributes';
+import type { AttributeRecord } from '../../model/attributes/attributes';
 import type { AnyOf } from '../../model/records';
 import { formatDate, parseDate, parseIsoDate } from './dates';
 

@@ -1,5 +1,5 @@
 import type { Feature } from '../../geo';
-import type { AttributeMetadataModel } from '../../model/attributes';
+import type { AttributeMetadataModel } from '../../model/attributes/attributes';
 import type { EnumerationItemsProvider } from './enumeration-items';
 import {
   type AttributeAsset,

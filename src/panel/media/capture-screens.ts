@@ -1,7 +1,7 @@
 import type { CameraOptions } from '../../device/bridge';
 import type { Platform } from '../../device/platform';
 import { getLogger } from '../../kernel/logging';
-import { CameraDeviceModel, CameraDeviceModelProvider } from '../../model/client-configuration';
+import { CameraDeviceModel, CameraDeviceModelProvider } from '../../model/application/client-configuration';
 import type { Models } from '../../model/models';
 import { ko } from '../../view/kit';
 import { capturedPath, type VideoPlayer } from './file-controllers';

@@ -2,9 +2,9 @@ import { concatWith, defer, EMPTY, map, mergeAll, type Observable, throwError } 
 import type { Data } from '../../data';
 import { IdGen } from '../../kernel/ids';
 import { FeatureMetadata } from '../../map';
-import { DatasetModel, QueryFsdModel } from '../../model/composed-sources';
-import type { SearchableModelBase } from '../../model/searches';
-import { monikerOf } from '../../model/source-kit';
+import type { SearchableModelBase } from '../../model/application/searches';
+import { DatasetModel, QueryFsdModel } from '../../model/sources/composed-sources';
+import { monikerOf } from '../../model/sources/source-kit';
 import { anyOf, matchesOf } from '../filters';
 import type { SearchHit } from './view-model';
 

@@ -1,5 +1,5 @@
 import { getLogger } from '../../kernel/logging';
-import type { SearchableModelBase } from '../../model/searches';
+import type { SearchableModelBase } from '../../model/application/searches';
 import { ko } from '../../view/kit';
 import type { ActiveSearchHandle } from '../active-search';
 

@@ -1,13 +1,13 @@
 import '../../view/styles/main.css';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { featureOf } from '../../data/fixture';
+import { featureOf } from '../../data/data.fixture';
 import type { Feature } from '../../geo';
 import type { PlainObject } from '../../kernel/checks';
 import { I18n } from '../../kernel/i18n';
 import { nextTask } from '../../kernel/promises';
 import { ko } from '../../view/kit';
-import { createSearchContext } from '../fixture';
 import type { FeatureAndMetadataCollectionModel } from '../picked-features';
+import { createSearchContext } from '../search.fixture';
 import { SearchBarView } from './view';
 import { SearchBarViewModel } from './view-model';
 

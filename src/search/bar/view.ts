@@ -3,7 +3,7 @@ import { errorText } from '../../kernel/errors';
 import { LatestRun } from '../../kernel/latest-run';
 import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger, logFailure } from '../../kernel/logging';
-import type { SearchableModelBase } from '../../model/searches';
+import type { SearchableModelBase } from '../../model/application/searches';
 import { ko } from '../../view/kit';
 import type { ActiveSearchHandle } from '../active-search';
 import type { FeatureAndMetadataCollectionModel } from '../picked-features';

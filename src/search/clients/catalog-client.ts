@@ -7,7 +7,7 @@ import {
   joinPath,
 } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
-import type { Credentials } from '../../model/services';
+import type { Credentials } from '../../model/services/services';
 import type { SearchClient } from '../../services';
 import { operandOf } from '../filters';
 import {

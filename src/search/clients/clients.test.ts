@@ -1,12 +1,12 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { readAll } from '../../data/fixture';
+import { readAll } from '../../data/data.fixture';
 import { BoundingBox, Feature, Point } from '../../geo';
-import { mapCrs } from '../../geo/crs-fixture';
+import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
-import { QueryFsdModel } from '../../model/composed-sources';
-import type { FilterAsset } from '../../model/filter-tree';
+import type { FilterAsset } from '../../model/filters/filter-tree';
+import { QueryFsdModel } from '../../model/sources/composed-sources';
 import { anyOf, likeMatch } from '../filters';
-import { captureLog, createSearchContext } from '../fixture';
+import { captureLog, createSearchContext } from '../search.fixture';
 import { HerePlacesSearchClient } from './here-client';
 
 afterEach(() => {

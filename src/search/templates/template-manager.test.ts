@@ -1,10 +1,10 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { featureOf } from '../../data/fixture';
+import { featureOf } from '../../data/data.fixture';
 import { MetadataDecoratedFeature } from '../../geo';
 import type { PlainObject } from '../../kernel/checks';
 import { I18n } from '../../kernel/i18n';
 import { nextTask } from '../../kernel/promises';
-import { captureLog } from '../fixture';
+import { captureLog } from '../search.fixture';
 import { type TemplateKind, TemplateManager } from './template-manager';
 
 afterEach(() => vi.restoreAllMocks());

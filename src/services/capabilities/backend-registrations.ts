@@ -1,8 +1,8 @@
 import { isAbsent, type PlainObject } from '../../kernel/checks';
 import type { HttpClient } from '../../kernel/http';
 import { PromiseMemo } from '../../kernel/memoizator';
-import type { QaptServiceModel, ServiceModel, WmtsServiceModel } from '../../model/services';
-import type { AddressedService } from '../../model/source-kit';
+import type { QaptServiceModel, ServiceModel, WmtsServiceModel } from '../../model/services/services';
+import type { AddressedService } from '../../model/sources/source-kit';
 import type { EndpointMetadata, MetadataSource, OperationRecord, ServiceMetadata } from './capabilities';
 
 /** What the backend found out about a service, and how it reaches it from now on. */

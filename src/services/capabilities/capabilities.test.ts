@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../../kernel/checks';
 import { sampleConfiguration } from '../../model/sample';
-import { createContext, crs } from '../fixture';
 import type { CapabilitiesDetectorBase, TileMatrixSource } from '../index';
+import { createContext, crs } from '../services.fixture';
 import { DispatchingCapabilitiesDetector } from './dispatching-detectors';
 
 type TiledDetector = CapabilitiesDetectorBase & TileMatrixSource;

@@ -1,7 +1,7 @@
 import type { CrsBase } from '../../geo';
 import { checkIfIsObject, InvalidArgument } from '../../kernel/checks';
-import type { SourceRecord } from '../../model/feature-sources';
-import type { ServiceModel } from '../../model/services';
+import type { ServiceModel } from '../../model/services/services';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 
 /**
  * What services say of themselves, and the questions that the rest of the client asks about it. The records are

@@ -1,8 +1,8 @@
 import type { CrsBase } from '../../geo';
 import { InvalidArgument, isAbsent } from '../../kernel/checks';
 import { findFsds } from '../../kernel/objects';
-import type { SourceRecord } from '../../model/feature-sources';
-import type { ServiceModel } from '../../model/services';
+import type { ServiceModel } from '../../model/services/services';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 import {
   checkAreObjects,
   type LayerInfoResult,

@@ -2,8 +2,8 @@ import type { CrsBase } from '../../geo';
 import { hasMethod, InvalidArgument, isAbsent, isObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { getLogger } from '../../kernel/logging';
-import type { SourceRecord } from '../../model/feature-sources';
-import type { ServiceModel } from '../../model/services';
+import type { ServiceModel } from '../../model/services/services';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 import {
   CapabilitiesDetectorBase,
   type EndpointMetadata,

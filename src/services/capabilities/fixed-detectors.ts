@@ -1,7 +1,7 @@
 import type { CrsBase } from '../../geo';
 import { isAbsent } from '../../kernel/checks';
-import type { SourceRecord } from '../../model/feature-sources';
-import type { ServiceModel } from '../../model/services';
+import type { ServiceModel } from '../../model/services/services';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 import {
   CapabilitiesDetectorBase,
   checkAreObjects,

@@ -1,6 +1,6 @@
 import type { CrsBase } from '../../geo';
-import type { SourceRecord } from '../../model/feature-sources';
-import type { ServiceModel } from '../../model/services';
+import type { ServiceModel } from '../../model/services/services';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 import { CapabilitiesDetectorBase, type ServiceMetadata } from './capabilities';
 
 const words = (text: string): readonly string[] => text.trim().split(/\s+/);

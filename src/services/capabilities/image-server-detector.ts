@@ -3,8 +3,8 @@ import { InvalidArgument, isAbsent, isObject } from '../../kernel/checks';
 import { bodyOnly, createHttpClient, failFromStatus } from '../../kernel/http';
 import { PromiseLocker } from '../../kernel/locks';
 import { Memoizator } from '../../kernel/memoizator';
-import type { SourceRecord } from '../../model/feature-sources';
-import type { ServiceModel } from '../../model/services';
+import type { ServiceModel } from '../../model/services/services';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 import { CapabilitiesDetectorBase, type EndpointMetadata, type ServiceMetadata } from './capabilities';
 
 /** Where an image lies in one coordinate system. */

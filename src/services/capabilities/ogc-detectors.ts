@@ -1,8 +1,8 @@
 import { type CrsBase, crsCodeOf } from '../../geo';
 import { InvalidArgument, isAbsent, isObject } from '../../kernel/checks';
 import { findFsds } from '../../kernel/objects';
-import type { SourceRecord } from '../../model/feature-sources';
-import type { QaptServiceModel, WfsServiceModel, WmsServiceModel } from '../../model/services';
+import type { QaptServiceModel, WfsServiceModel, WmsServiceModel } from '../../model/services/services';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 import {
   checkAreValid,
   type FeatureTypeRecord,

@@ -1,6 +1,6 @@
 import { isAbsent, isObject } from '../../kernel/checks';
 import type { Serialisable } from '../../model/kit';
-import type { ServiceModel } from '../../model/services';
+import type { ServiceModel } from '../../model/services/services';
 import type { MetadataSource } from './capabilities';
 
 const readStored =

@@ -2,8 +2,8 @@ import type { CrsBase } from '../../geo';
 import { checkIfIsString, isAbsent } from '../../kernel/checks';
 import { type HttpClient, pathSegment } from '../../kernel/http';
 import { PromiseMemo } from '../../kernel/memoizator';
-import type { SourceRecord } from '../../model/feature-sources';
-import type { ServiceModel } from '../../model/services';
+import type { ServiceModel } from '../../model/services/services';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 import type { BackendRegistrations, Registration } from './backend-registrations';
 import {
   checkAreObjects,

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
-import { crsAssets, mapCrs, projectedCrsAssets } from '../../geo/crs-fixture';
-import type { FilterAsset, GeometryRecord } from '../../model/filter-tree';
-import { createContext, crs } from '../fixture';
+import { crsAssets, mapCrs, projectedCrsAssets } from '../../geo/crs.fixture';
+import type { FilterAsset, GeometryRecord } from '../../model/filters/filter-tree';
+import { createContext, crs } from '../services.fixture';
 import { boxOf } from './filter-geometries';
 
 const { filterConverter, prepareQuery, modelManager, coordinatesTransformer } = createContext({

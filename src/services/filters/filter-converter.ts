@@ -2,9 +2,14 @@ import { type Box, type CoordsGeometry, type CrsBase, encloseBox, geometryFactor
 import { checkThat, hasMethod, isObject } from '../../kernel/checks';
 import { cloneObject } from '../../kernel/objects';
 import type { Pending } from '../../kernel/promises';
-import type { BboxFilter, ComparisonFilter, ComparisonOperator, FilterAsset } from '../../model/filter-tree';
+import type {
+  BboxFilter,
+  ComparisonFilter,
+  ComparisonOperator,
+  FilterAsset,
+} from '../../model/filters/filter-tree';
+import type { ExpressionOperandModel, OperandModel } from '../../model/filters/operands';
 import type { Models } from '../../model/models';
-import type { ExpressionOperandModel, OperandModel } from '../../model/operands';
 import { bboxFilterOf, mapFilterGeometries } from './filter-geometries';
 
 export interface Comparison {

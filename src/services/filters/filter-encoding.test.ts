@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { parseXml } from '../../kernel/xml';
-import type { FilterAsset, GeometryRecord } from '../../model/filter-tree';
+import type { FilterAsset, GeometryRecord } from '../../model/filters/filter-tree';
 import { encodeFilter } from './filter-encoding';
 import { bboxFilterOf } from './filter-geometries';
 import { createGmlWriter } from './gml-writing';

@@ -8,7 +8,7 @@ import {
   type GeometryRecord,
   type LeafOperator,
   leafValues,
-} from '../../model/filter-tree';
+} from '../../model/filters/filter-tree';
 import { boxOf } from './filter-geometries';
 import { createGmlWriter, type GmlVersion, type GmlWriter } from './gml-writing';
 import { type Attributes, declaration, element } from './xml-writing';

@@ -7,7 +7,7 @@ import type {
   FilterAsset,
   FilterNode,
   GeometryRecord,
-} from '../../model/filter-tree';
+} from '../../model/filters/filter-tree';
 
 /** A box with the code of the CRS in whose axis order it stands. */
 export interface CodedBox {

@@ -1,7 +1,7 @@
 import type { CoordinatesOf, CoordsType, Position } from '../../geo';
 import { checkThat } from '../../kernel/checks';
 import { rowOf } from '../../kernel/factories';
-import type { GeometryRecord } from '../../model/filter-tree';
+import type { GeometryRecord } from '../../model/filters/filter-tree';
 import { type Attributes, element } from './xml-writing';
 
 /** What differs between the versions of GML. The newer one wants an id on every geometry. */

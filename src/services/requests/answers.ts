@@ -5,7 +5,7 @@ import { errorText } from '../../kernel/errors';
 import { Factory, type FactoryPattern } from '../../kernel/factories';
 import { decodeText, HttpError } from '../../kernel/http';
 import { throwIfExceptionReport } from '../../kernel/xml';
-import type { ServiceRecord } from '../../model/services';
+import type { ServiceRecord } from '../../model/services/services';
 
 /** What all clients do about answers: choose their format, find their CRS, and tell when they are failures. */
 

@@ -1,7 +1,7 @@
 import type { FormatTranslatorRepository } from '../../geo/formats';
 import type { Factory } from '../../kernel/factories';
 import type { Models } from '../../model/models';
-import type { ServiceRecord } from '../../model/services';
+import type { ServiceRecord } from '../../model/services/services';
 import type { CapabilitiesDetectorBase, ServiceMetadata } from '../capabilities/capabilities';
 import type { createOperationUrlProviderFactory, OperationUrlProvider } from '../operation-addresses';
 import type { FormatNegotiator } from './answers';

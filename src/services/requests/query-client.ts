@@ -1,6 +1,6 @@
 import type { CrsBase, Feature } from '../../geo';
 import type { Pending } from '../../kernel/promises';
-import type { SourceRecord } from '../../model/feature-sources';
+import type { SourceRecord } from '../../model/sources/feature-sources';
 
 /** How features are asked of anything that holds them. */
 

@@ -1,6 +1,6 @@
 import type { CrsBase } from '../../geo';
 import { checkIfIsObject } from '../../kernel/checks';
-import type { FilterAsset } from '../../model/filter-tree';
+import type { FilterAsset } from '../../model/filters/filter-tree';
 import type { FilterConverter } from '../filters/filter-converter';
 import type { DescriptionAsset } from './query-client';
 

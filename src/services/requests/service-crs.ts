@@ -1,7 +1,7 @@
 import { AxisOrderMapperCreator, type CrsBase, type CrsDefinition, crsCodeOf, reorderBox } from '../../geo';
 import { mapPositions } from '../../geo/coordinates';
-import type { FilterAsset } from '../../model/filter-tree';
-import type { ServiceRecord } from '../../model/services';
+import type { FilterAsset } from '../../model/filters/filter-tree';
+import type { ServiceRecord } from '../../model/services/services';
 import { mapFilterGeometries } from '../filters/filter-geometries';
 
 export interface ServiceCrs {

@@ -1,14 +1,14 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { CoordsGeometry, Feature, MetadataDecoratedFeature } from '../../geo';
 import { GeometryHelper } from '../../geo';
-import { mapCrs } from '../../geo/crs-fixture';
+import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
 import { HttpError, type HttpRequest } from '../../kernel/http';
 import { createDeferred } from '../../kernel/promises';
-import type { FilterAsset } from '../../model/filter-tree';
+import type { FilterAsset } from '../../model/filters/filter-tree';
 import { bboxFilterOf } from '../filters/filter-geometries';
-import { recorded, withServer } from './fixture';
 import type { DescriptionAsset, QueryOptions } from './query-client';
+import { recorded, withServer } from './requests.fixture';
 
 const gml311 = 'text/xml; subtype=gml/3.1.1';
 const address = 'https://maps.example/wfs';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { FilterAsset } from '../../model/filter-tree';
+import type { FilterAsset } from '../../model/filters/filter-tree';
 import { encodeFilter } from '../filters/filter-encoding';
 import { bboxFilterOf } from '../filters/filter-geometries';
 import { getFeatureDocument, getFeatureQuery } from './wfs-requests';

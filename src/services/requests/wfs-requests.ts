@@ -1,6 +1,6 @@
 import { checkIfIsObject, checkThat, isObject } from '../../kernel/checks';
 import { rowOf } from '../../kernel/factories';
-import { type FilterAsset, leafValues } from '../../model/filter-tree';
+import { type FilterAsset, leafValues } from '../../model/filters/filter-tree';
 import { encodeFilter, type FilterEncoding } from '../filters/filter-encoding';
 import { boxOf } from '../filters/filter-geometries';
 import { checkPrefix, declaration, element } from '../filters/xml-writing';

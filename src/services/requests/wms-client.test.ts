@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Box, Point } from '../../geo';
-import { mapCrs } from '../../geo/crs-fixture';
+import { mapCrs } from '../../geo/crs.fixture';
 import { bboxFilterOf } from '../filters/filter-geometries';
-import { recorded, withServer } from './fixture';
+import { recorded, withServer } from './requests.fixture';
 import { createWmsQuery } from './wms-requests';
 
 const usual = {

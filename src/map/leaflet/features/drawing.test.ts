@@ -4,7 +4,7 @@ import { FeatureChunk, FeatureReference } from '../../../data';
 import { EmptyGeometry, Feature } from '../../../geo';
 import type { FeatureEvent } from '../../gestures';
 import type { Map2DFeatureLayer } from './feature-layer';
-import { featureOf, openMap, pointOf } from './layers-fixture';
+import { featureOf, openMap, pointOf } from './layers.fixture';
 
 afterEach(() => vi.restoreAllMocks());
 

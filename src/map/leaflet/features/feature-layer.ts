@@ -15,7 +15,7 @@ import { PromiseLocker } from '../../../kernel/locks';
 import { getLogger, logFailure } from '../../../kernel/logging';
 import type { Pending } from '../../../kernel/promises';
 import { Turns } from '../../../kernel/turns';
-import { monikerForLog } from '../../../model/source-kit';
+import { monikerForLog } from '../../../model/sources/source-kit';
 import type { WritableFeatureLayer } from '../../features/appending-strategies';
 import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer-registry';
 import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';

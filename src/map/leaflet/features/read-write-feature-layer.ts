@@ -3,7 +3,7 @@ import { lastValueFrom, type Observable, Subject, takeUntil, throwError, timeout
 import type { Feature, Wgs84Box } from '../../../geo';
 import { errorText } from '../../../kernel/errors';
 import { getLogger, logFailure } from '../../../kernel/logging';
-import { monikerForLog } from '../../../model/source-kit';
+import { monikerForLog } from '../../../model/sources/source-kit';
 import type { LayerStyles } from '../../styles/composers';
 import { firstPause, nextPause, retryEvent, tellFailure, tellRecovery } from '../layer-status';
 import { encloseView } from '../widget-crs';

@@ -2,9 +2,9 @@ import type L from 'leaflet';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { FeatureChunk, type FeatureSetChangeHandle } from '../../../data';
 import { Feature, Point } from '../../../geo';
-import { mapCrs } from '../../../geo/crs-fixture';
+import { mapCrs } from '../../../geo/crs.fixture';
 import type { Map2DFeatureLayer } from './feature-layer';
-import { openMap, pointOf } from './layers-fixture';
+import { openMap, pointOf } from './layers.fixture';
 
 afterEach(() => {
   vi.useRealTimers();

@@ -1,7 +1,7 @@
 import type { Feature as GeoJsonFeature } from 'geojson';
 import L from 'leaflet';
 import { expect, test } from 'vitest';
-import { mapCrs } from '../../../geo/crs-fixture';
+import { mapCrs } from '../../../geo/crs.fixture';
 import { Feature } from '../../../geo/feature';
 import { createFormatTranslators } from '../../../geo/formats';
 import {

@@ -9,7 +9,7 @@ import {
   type HttpClient,
   timeoutAfter,
 } from '../../../kernel/http';
-import type { LayerCreator } from '../../legend-display';
+import type { LayerCreator } from '../../display/legend-display';
 import { checkHasOneEntry, getOnlySource } from './sources';
 import { tileLayerOf } from './tile-layer';
 

@@ -8,7 +8,7 @@ import {
   wgs84,
 } from '../../../geo';
 import { InvalidArgument } from '../../../kernel/checks';
-import type { LayerCreator } from '../../legend-display';
+import type { LayerCreator } from '../../display/legend-display';
 import { type MapView, type Picture, PictureLayer, type PictureLayerOptions } from './picture-layer';
 import { boxOf, type Corners, cornersOf, planeOf } from './placement';
 import { checkHasOneEntry, getOnlySource } from './sources';

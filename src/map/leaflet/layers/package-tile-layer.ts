@@ -4,7 +4,7 @@ import { checkIfIsNonEmptyString } from '../../../kernel/checks';
 import { errorText } from '../../../kernel/errors';
 import { getLogger } from '../../../kernel/logging';
 import type { TableRecord } from '../../../services';
-import type { LayerCreator } from '../../legend-display';
+import type { LayerCreator } from '../../display/legend-display';
 import type { PictureLayerOptions } from './picture-layer';
 import type { Tile } from './tile-grid';
 import {

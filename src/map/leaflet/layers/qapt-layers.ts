@@ -7,10 +7,10 @@ import {
   type HttpClient,
   timeoutAfter,
 } from '../../../kernel/http';
-import { QaptLayerFsd, type QaptLegendEntry } from '../../../model/raster-sources';
-import { appendPath } from '../../../model/service-addresses';
+import { appendPath } from '../../../model/services/service-addresses';
+import { QaptLayerFsd, type QaptLegendEntry } from '../../../model/sources/raster-sources';
 import type { Services } from '../../../services';
-import type { LayerCreator } from '../../legend-display';
+import type { LayerCreator } from '../../display/legend-display';
 import { crsOf, pixelsToPlane } from '../widget-crs';
 import { type MapView, type Picture, PictureLayer, type PictureLayerOptions } from './picture-layer';
 import { boxOf, cornersOf } from './placement';

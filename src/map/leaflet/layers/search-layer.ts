@@ -2,7 +2,7 @@ import L from 'leaflet';
 import type { Subscription } from 'rxjs';
 import type { SearchRecordsetProvider } from '../../../data';
 import { type CrsBase, type Feature, isNearAreaOf, latLngDefinition } from '../../../geo';
-import type { LayerCreator } from '../../legend-display';
+import type { LayerCreator } from '../../display/legend-display';
 import { GeoJsonMap2DFactory } from '../features/widget-layers';
 import { tellFailure } from '../layer-status';
 import type { Map2DTooltipManager } from './search-tooltips';

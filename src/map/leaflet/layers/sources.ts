@@ -1,5 +1,5 @@
-import type { FeatureSourceModel } from '../../../model/source-kit';
-import type { CrsAwareCluster } from '../../clusters';
+import type { FeatureSourceModel } from '../../../model/sources/source-kit';
+import type { CrsAwareCluster } from '../../display/clusters';
 
 /** What layers read of the feature sources behind a cluster. */
 

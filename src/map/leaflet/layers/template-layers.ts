@@ -1,6 +1,6 @@
 import L from 'leaflet';
 import type { PlainObject } from '../../../kernel/checks';
-import type { LayerCreator } from '../../legend-display';
+import type { LayerCreator } from '../../display/legend-display';
 import { checkHasOneEntry, getOnlySource } from './sources';
 import { tileLayerOf } from './tile-layer';
 

@@ -2,7 +2,7 @@ import L from 'leaflet';
 import { type Box, type CRSManager, crsCodeOf, encloseBox, type MapSpaceCRS } from '../../../geo';
 import type { ModelProvider } from '../../../model/document/model-manager';
 import type { TileMatrixSource } from '../../../services';
-import type { CrsAwareCluster } from '../../clusters';
+import type { CrsAwareCluster } from '../../display/clusters';
 import { pixelsToPlane } from '../widget-crs';
 import { type MapView, type Picture, PictureLayer, type PictureLayerOptions } from './picture-layer';
 import { boxOf, cornerConverter, planeOf } from './placement';

@@ -3,10 +3,10 @@ import { type AxisOrder, type Box, type CRSManager, reorderBox } from '../../../
 import { isAbsent } from '../../../kernel/checks';
 import { getLogger } from '../../../kernel/logging';
 import type { ModelProvider } from '../../../model/document/model-manager';
-import type { ServiceRecord } from '../../cluster-properties';
-import type { CrsAwareCluster } from '../../clusters';
-import type { CapabilitiesSource } from '../../legend-clusterer';
-import type { LayerCreator } from '../../legend-display';
+import type { ServiceRecord } from '../../display/cluster-properties';
+import type { CrsAwareCluster } from '../../display/clusters';
+import type { CapabilitiesSource } from '../../display/legend-clusterer';
+import type { LayerCreator } from '../../display/legend-display';
 import { crsOf, pixelsToPlane } from '../widget-crs';
 import type { PictureLayerOptions } from './picture-layer';
 import { boxOf } from './placement';

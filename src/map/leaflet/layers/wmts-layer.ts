@@ -1,7 +1,7 @@
 import type L from 'leaflet';
 import { pathSegment } from '../../../kernel/http';
 import type { LayerRecord } from '../../../services';
-import type { LayerCreator } from '../../legend-display';
+import type { LayerCreator } from '../../display/legend-display';
 import type { PictureLayerOptions } from './picture-layer';
 import { Map2DRedrawableMixin } from './redrawable';
 import type { Tile } from './tile-grid';

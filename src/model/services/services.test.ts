@@ -1,0 +1,94 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { PlainObject } from '../../kernel/checks';
+import { Factory } from '../../kernel/factories';
+import { baseServiceFactoryPatterns, OsmService, WmsQuobeService, WmsService, WmtsService } from './services';
+
+const modelManager = {
+  getModel: async (_category: string, asset: unknown) => ({ toAsset: async () => asset }),
+};
+const factory = new Factory(baseServiceFactoryPatterns);
+
+afterEach(() => vi.restoreAllMocks());
+
+describe('tile addresses', () => {
+  const tiles = '{z}/{x}/{y}';
+  it.each([
+    ['https://t.example/osm', `https://t.example/osm/${tiles}.png`, ['a', 'b', 'c']],
+    ['https://t.example/osm/', `https://t.example/osm/${tiles}.png`, ['a', 'b', 'c']],
+    [`https://{p,q}.t.example/${tiles}.jpg`, `https://{s}.t.example/${tiles}.jpg`, ['p', 'q']],
+    [`https://{s}.t.example/${tiles}.png`, `https://{s}.t.example/${tiles}.png`, ['a', 'b', 'c']],
+    [`https://t.example/${tiles}.png`, `https://t.example/${tiles}.png`, ['a', 'b', 'c']],
+    [`https://{s}.t.example/${tiles}{r}.png`, `https://{s}.t.example/${tiles}{r}.png`, ['a', 'b', 'c']],
+    ['https://t.example/{z}/{y}/{x}', 'https://t.example/{z}/{y}/{x}', ['a', 'b', 'c']],
+    ['https://t.example/t?x={x}&y={y}&z={z}', 'https://t.example/t?x={x}&y={y}&z={z}', ['a', 'b', 'c']],
+    ['https://t.example/osm?key=k/', `https://t.example/osm/${tiles}.png?key=k/`, ['a', 'b', 'c']],
+    ['https://t.example/osm/?key=k', `https://t.example/osm/${tiles}.png?key=k`, ['a', 'b', 'c']],
+    [undefined, undefined, []],
+  ])('of an OpenStreetMap-style server at %s', async (url, template, subdomains) => {
+    const model = new OsmService.ModelAssetBased({ id: 'o', url }, modelManager);
+    expect(await model.getUrl()).toBe(template);
+    expect(await model.getSubdomains()).toEqual(subdomains);
+    expect(await model.getAvailability()).toBe(url !== undefined);
+  });
+
+  it.each([
+    ['https://{a,b}.w.example/t', 'https://{s}.w.example/t', ['a', 'b'], 'https://a.w.example/t'],
+    ['https://w.example/t', 'https://w.example/t', ['w.example'], 'https://w.example/t'],
+  ])('of a WMTS at %s', async (url, template, subdomains, capabilities) => {
+    const asset = { id: 'w', url };
+    const form = await new WmtsService.ModelAssetBased(asset, modelManager).toAsset();
+    expect(form).toMatchObject({ url: template, subdomains, capabilitiesUrl: capabilities });
+    expect(asset).toMatchObject({ transformedUrl: template });
+  });
+
+  it.each(['https://i.example/x/', 'https://i.example/x/ogc/wms/old'])(
+    'of an image web server at %s',
+    async (url) => {
+      const model = new WmsQuobeService.ModelAssetBased({ id: 'i', url, dqnService: 'a b' }, modelManager);
+      expect(await model.getUrl()).toBe('https://i.example/x/ogc/wms/a b');
+      expect(await model.getCapabilitiesUrl()).toBe(
+        'https://i.example/x/discovery.dll?request=getdqninfo&recursive=true&format=json&service=a%20b',
+      );
+    },
+  );
+});
+
+it('every kind of service gives a record that gives the same record again', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const types = baseServiceFactoryPatterns.map(({ pattern = [] }) => (pattern[0] as { type: string }).type);
+  for (const type of types) {
+    const asset: PlainObject = {
+      id: 's',
+      type,
+      url: 'https://s.example/x',
+      namedServiceId: 'n',
+      storageId: 'k',
+      dqnService: 'd',
+      subdomains: ['a'],
+      serviceMetadata: { id: 'm' },
+      name: 'N',
+      username: 'u',
+      password: 'p',
+    };
+    const form = await factory.create(asset, modelManager).toAsset();
+    expect(form, type).toMatchObject({ id: 's', type });
+    const again = factory.create({ ...form }, modelManager);
+    expect(await again.toAsset(), type).toEqual(form);
+  }
+  expect(() => factory.create({ id: 's', type: 'syncService' }, modelManager)).toThrow(
+    'No match was made and no wildcard was present.',
+  );
+});
+
+it('a deprecated name is read and written, and whoever uses it is told, but not whoever holds it', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const form = await new WmsService.ModelAssetBased({ id: 'w', name: 'Water' }, modelManager).toAsset();
+  expect({ ...form }).not.toHaveProperty('name');
+  expect(form).toMatchObject({ _name: 'Water', nonTiled: false, omitCrsDetection: false });
+
+  const again = new WmsService.ModelAssetBased(form, modelManager);
+  expect(warn).not.toHaveBeenCalled();
+  expect(await again.getName()).toBe('Water');
+  expect(Reflect.get(form, 'name')).toBe('Water');
+  expect(warn).toHaveBeenCalledTimes(2);
+});
