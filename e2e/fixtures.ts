@@ -18,6 +18,8 @@ export interface MapOptions extends DeviceOptions {
 
 interface Fixtures {
   browser: Browser;
+  /** What the demo serves as its page. */
+  servedFolder: string;
   /** The test's own, on a free port. */
   demo: Demo;
   /** Somebody with a device of their own, before an empty page. */
@@ -38,9 +40,9 @@ export const test = base.extend<Fixtures>({
     },
     { scope: 'file' },
   ],
-  // biome-ignore lint/correctness/noEmptyPattern: as above.
-  demo: async ({}, use) => {
-    const demo = await startDemo({ port: 0, pageFolder });
+  servedFolder: pageFolder,
+  demo: async ({ servedFolder }, use) => {
+    const demo = await startDemo({ port: 0, pageFolder: servedFolder });
     await use(demo);
     await demo.close();
   },
@@ -70,4 +72,9 @@ export const test = base.extend<Fixtures>({
       await user.openMap(name);
       return user;
     }),
+});
+
+/** The same, before the page of the test edition. */
+export const editionTest = test.extend<Pick<Fixtures, 'servedFolder'>>({
+  servedFolder: inject('editionFolder'),
 });

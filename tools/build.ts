@@ -48,12 +48,15 @@ const databaseWorker = (outDir: string): InlineConfig => ({
   },
 });
 
-/** Writes the deployable folder: the page, its scripts and sheet, and the files that a deployment may replace. */
-export async function buildPage(folder = pageFolder): Promise<void> {
+/**
+ * Writes the deployable folder: the page, its scripts and sheet, and the files that a deployment may replace. An edition
+ * names its own entry.
+ */
+export async function buildPage(folder = pageFolder, entry = 'src/app/main.ts'): Promise<void> {
   const app = configOf(
     folder,
     {
-      entry: 'src/app/main.ts',
+      entry,
       name: 'app',
       formats: ['iife'],
       fileName: () => 'app.js',
@@ -97,4 +100,5 @@ function allowInlineScript(path: string): void {
   writeFileSync(path, page.replace('{inline-script}', `sha256-${hash}`));
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await buildPage();
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href)
+  await buildPage(pageFolder, process.argv[2]);

@@ -9,36 +9,26 @@ import { createBackButtonExit } from '../interaction/modes/back-button-exit';
 import { createFeaturePanel } from '../panel';
 import { createSearchBar, type Search } from '../search';
 import type { View } from '../view/plugins';
-import type { Edition } from './edition';
 
-/** All that the user works with. This list is the only place that names them. */
+export type Controls = Awaited<ReturnType<typeof createControls>>;
+
+/** All that the user works with, in the order in which modes switch them on. */
 export async function createControls(
   inputs: ControlInputs & { readonly search: Search },
   startSideBarPlugins: readonly View[],
-  edition: Edition,
-): Promise<Control[]> {
+) {
   createAttributions(inputs);
   createBackButtonExit(inputs);
   const readFeaturePanel = await createFeaturePanel(inputs);
   const featureInfo = createFeatureInfo(inputs, readFeaturePanel);
-  const controls: Control[] = [
+  const controls = {
     readFeaturePanel,
     featureInfo,
-    createSearchBar(inputs, readFeaturePanel, featureInfo),
-    createLegend(inputs),
-    createSettings(inputs),
-    await createPosition(inputs),
-  ];
-  const sideBar = createSideBar({
-    sideBarPlugins: [
-      ...startSideBarPlugins,
-      ...controls.flatMap(({ sideBarPlugins = [] }) => sideBarPlugins),
-      ...edition.extendedSideBarPlugins,
-    ],
-  });
-  const ofEdition: Control = {
-    application: edition.extendedApplicationModeControllerMap,
-    mapSubmodes: edition.extendedMapSubmodeControllerManagerProperties,
+    searchBar: createSearchBar(inputs, readFeaturePanel, featureInfo),
+    legend: createLegend(inputs),
+    settings: createSettings(inputs),
+    position: await createPosition(inputs),
   };
-  return [...controls, sideBar, ofEdition];
+  const rows = Object.values<Control>(controls).flatMap(({ sideBarPlugins = [] }) => sideBarPlugins);
+  return { ...controls, sideBar: createSideBar({ sideBarPlugins: [...startSideBarPlugins, ...rows] }) };
 }

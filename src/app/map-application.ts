@@ -2,8 +2,11 @@ import { fromEvent } from 'rxjs';
 import { createUserApi } from '../api/user';
 import { Version } from '../api/version';
 import { createData } from '../data';
+import type { Control } from '../interaction/control';
+import { createTemporaryLayers } from '../interaction/drawing/temporary-layers';
 import { createBackButton } from '../interaction/modes/back-button';
 import { connectModes, createModes } from '../interaction/modes/map-modes';
+import { PositionProvider } from '../interaction/position/position-provider';
 import type { PlainObject } from '../kernel/checks';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
@@ -16,8 +19,9 @@ import { type ApplicationContext, logStep, type StartParts } from '../startup';
 import { pageElement } from '../view/page-element';
 import { createWorkspace } from '../workspace';
 import { createControls } from './controls';
-import { type Edition, edition as thisEdition } from './edition';
+import type { Edition } from './edition';
 import { connectGestures } from './map-events';
+import { type Rooms, shareParts } from './parts';
 import { unreadCategories } from './unread-categories';
 
 const logger = getLogger('mapApplication');
@@ -30,7 +34,7 @@ export async function createMapApplication(
   document: PlainObject,
   shell: StartParts,
   lifetime: Lifetime,
-  edition: Edition = thisEdition,
+  edition: Edition,
 ): Promise<ApplicationContext<Version>> {
   const { platform } = shell;
 
@@ -38,11 +42,10 @@ export async function createMapApplication(
     assetsProvider: [() => document, () => shell.developmentConfiguration],
     // Coordinate systems may come from the backend, which is found through the document's own models.
     backendClient: (code) => services.backendConnectionManager.getCrsRecord(code),
-    extendedAssetsDescription: edition.extendedAssetsDescription,
-    extendedServiceFactoryPatterns: edition.extendedServiceFactoryPatterns,
+    ...edition.models,
     extendedModelMangerConfigProperties: {
       ...unreadCategories,
-      ...edition.extendedModelMangerConfigProperties,
+      ...edition.models?.extendedModelMangerConfigProperties,
     },
   });
   await logStep(logger, 'Reading the configuration', () => models.modelManager.validateConfig());
@@ -88,7 +91,7 @@ export async function createMapApplication(
   const { backButtonEventStream, claimBackButton } = createBackButton(
     fromEvent(globalThis.document, 'backbutton'),
   );
-  const rooms = {
+  const rooms: Rooms = {
     shell,
     models,
     services,
@@ -97,15 +100,33 @@ export async function createMapApplication(
     search,
     map,
     modes,
+    gestures,
+    positionProvider: new PositionProvider({ shell, models, workspace }),
+    temporaryLayers: createTemporaryLayers({ data, map, lifetime }),
     backButtonEventStream,
     claimBackButton,
     lifetime,
   };
   const controls = await logStep(logger, 'Building the controls', () =>
-    createControls(rooms, shell.startSideBarPlugins, edition),
+    createControls(rooms, shell.startSideBarPlugins),
   );
-  connectModes({ modes, controls, backButtonEventStream, lifetime });
-  connectGestures({ gestures, controls, modes, edition, lifetime });
+  const shared = shareParts(rooms, controls);
+
+  const extensions = await logStep(
+    logger,
+    'Adding the edition',
+    async () => edition.extend?.(rooms, shared) ?? {},
+  );
+  for (const row of extensions.extendedSideBarPlugins ?? []) shared.sideBarGroup.add(row);
+  const all: Control[] = [
+    ...Object.values(controls),
+    {
+      application: extensions.extendedApplicationModeControllerMap ?? {},
+      mapSubmodes: extensions.extendedMapSubmodeControllerManagerProperties ?? {},
+    },
+  ];
+  connectModes({ modes, controls: all, backButtonEventStream, lifetime });
+  connectGestures({ gestures, controls: all, modes, extensions, lifetime });
 
   const apiModules = { user: createUserApi(shell) };
   const version = new Version({ appInfo: { version: '16.1.0' }, apiModules });

@@ -4,13 +4,13 @@ import { ModeFilter } from '../interaction/modes/mode-streams';
 import { MergeEventListener } from '../kernel/events';
 import type { Lifetime } from '../kernel/lifetime';
 import type { GestureListener, MapGestures } from '../map';
-import type { Edition } from './edition';
+import type { Extensions } from './edition';
 
 interface GestureWiringInputs {
   readonly gestures: MapGestures;
   readonly controls: readonly Control[];
   readonly modes: Modes;
-  readonly edition: Edition;
+  readonly extensions: Extensions;
   readonly lifetime: Lifetime;
 }
 
@@ -18,12 +18,19 @@ interface GestureWiringInputs {
  * The ways of pointer events. Each layer's features have a group of their own; a tap on the bare map reaches the
  * group "map", but only while taps ask for feature information.
  */
-export function connectGestures({ gestures, controls, modes, edition, lifetime }: GestureWiringInputs): void {
+export function connectGestures({
+  gestures,
+  controls,
+  modes,
+  extensions,
+  lifetime,
+}: GestureWiringInputs): void {
   const { eventDispatcherManager, extendedMapEventDispatcher } = gestures;
+  const { tapEventListener = unchanged, holdEventListener = unchanged } = extensions;
   eventDispatcherManager.setDefaultDispatcherMap({
     '*': {
-      tap: edition.tapEventListener(allOf(controls.map(({ tap }) => tap))),
-      hold: edition.holdEventListener(allOf(controls.map(({ hold }) => hold))),
+      tap: tapEventListener(allOf(controls.map(({ tap }) => tap))),
+      hold: holdEventListener(allOf(controls.map(({ hold }) => hold))),
     },
   });
   const mapGroup = eventDispatcherManager.getDispatcherForGroup('map');
@@ -31,13 +38,18 @@ export function connectGestures({ gestures, controls, modes, edition, lifetime }
   const forwardTap: GestureListener = (event) => mapGroup.fireEvent('tap', event);
   extendedMapEventDispatcher.setDefaultEventListener(
     'tap',
-    allOf([featureInfoModeFilter(forwardTap), edition.getMapEventDispatcherExtendedTapListener(mapGroup)]),
+    allOf([
+      featureInfoModeFilter(forwardTap),
+      extensions.getMapEventDispatcherExtendedTapListener?.(mapGroup),
+    ]),
   );
   extendedMapEventDispatcher.setDefaultEventListener(
     'hold',
-    allOf([edition.getMapEventDispatcherExtendedHoldListener(mapGroup)]),
+    allOf([extensions.getMapEventDispatcherExtendedHoldListener?.(mapGroup)]),
   );
 }
+
+const unchanged = (primary: GestureListener): GestureListener => primary;
 
 function allOf(listeners: readonly (GestureListener | undefined)[]): GestureListener {
   const given = listeners.filter((listener) => listener !== undefined);

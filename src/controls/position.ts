@@ -2,7 +2,6 @@ import './position.css';
 import { filter, merge, Subject } from 'rxjs';
 import type { Control, ControlInputs } from '../interaction/control';
 import {
-  createTemporaryLayers,
   DrawingLegendEntryModelFactory,
   FeatureSetEditorFactory,
 } from '../interaction/drawing/temporary-layers';
@@ -23,7 +22,6 @@ import {
   PositionRecenteringModeController,
   PositionTrackingModeController,
 } from '../interaction/position/position-modes';
-import { PositionProvider } from '../interaction/position/position-provider';
 import { eventStream } from '../kernel/events';
 import { ActiveModelHandle } from '../kernel/handles';
 import type { Lifetime } from '../kernel/lifetime';
@@ -163,18 +161,16 @@ function createLevel<C>(
 }
 
 function createPositionModes(inputs: ControlInputs) {
-  const { models, workspace, map, lifetime } = inputs;
+  const { models, workspace, map, positionProvider, temporaryLayers, lifetime } = inputs;
   const indicatorEntry = DrawingLegendEntryModelFactory(
     models.modelManager,
     'positionIndicatorStyle',
   ).create();
   const modeInputs = {
-    positionProvider: new PositionProvider(inputs),
+    positionProvider,
     cameraPositionHandle: workspace.activeCameraPositionHandleMain,
     map,
-    indicator: new LocateMeIndicatorController(
-      new FeatureSetEditorFactory(indicatorEntry, createTemporaryLayers(inputs)),
-    ),
+    indicator: new LocateMeIndicatorController(new FeatureSetEditorFactory(indicatorEntry, temporaryLayers)),
     alerts: createPositionAlerts(inputs),
     lifetime,
   };

@@ -57,6 +57,11 @@ export class SideBar extends WebgisBindingPlugin {
   };
 }
 
+/** Takes further rows, below those that are there. */
+export interface SideBarGroup {
+  add(plugin: View): void;
+}
+
 export interface SideBarInputs {
   /** From top to bottom. */
   readonly sideBarPlugins: readonly View[];
@@ -96,7 +101,8 @@ export function createSideBar({ sideBarPlugins }: SideBarInputs) {
     mapSubmodes: { sideBar: [new ModeController([sideBar, mask])] },
     triggers: { mapSubmodes: { sideBar: [sideBarOpenStream], featureInfo: [sideBarCloseStream] } },
   } as const satisfies Control;
-  return { ...control, sideBar };
+  const sideBarGroup: SideBarGroup = { add: sideBar.add };
+  return { ...control, sideBar, sideBarGroup };
 }
 
 const isOutside = (element: Element, target: EventTarget | null): boolean =>

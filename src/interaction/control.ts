@@ -3,15 +3,17 @@ import type { Data } from '../data';
 import type { Platform } from '../device/platform';
 import type { ActiveModelHandleLike, Translator } from '../kernel/contracts';
 import type { Lifetime } from '../kernel/lifetime';
-import type { GestureListener, SwitchingMapAdapter } from '../map';
+import type { GestureListener, MapGestures, SwitchingMapAdapter } from '../map';
 import type { Map2DContext } from '../map/leaflet';
 import type { Models } from '../model/models';
 import type { Services } from '../services';
 import type { DialogController } from '../view/dialogs';
 import type { View } from '../view/plugins';
 import type { Workspace } from '../workspace';
+import type { TemporaryLayers } from './drawing/temporary-layers';
 import type { BackButton } from './modes/back-button';
 import type { ControlModes, Modes } from './modes/map-modes';
+import type { PositionProvider } from './position/position-provider';
 
 /** What outlives every map: the device, the texts, the dialogs and the user. */
 export interface Shell {
@@ -37,6 +39,9 @@ export interface ControlInputs extends BackButton {
   /** Built already; it draws once the workspace is opened. */
   readonly map: SwitchingMapAdapter<Map2DContext>;
   readonly modes: Modes;
+  readonly gestures: MapGestures;
+  readonly positionProvider: PositionProvider;
+  readonly temporaryLayers: TemporaryLayers;
   readonly lifetime: Lifetime;
 }
 

@@ -1,0 +1,21 @@
+import type { ControlInputs } from '../interaction/control';
+import type { Search } from '../search';
+import type { StartParts } from '../startup';
+import type { Controls } from './controls';
+
+/** The rooms of one map application. */
+export interface Rooms extends ControlInputs {
+  readonly shell: StartParts;
+  readonly search: Search;
+}
+
+/** What the controls, an edition and the customization API have in common, made once for each map application. */
+export const shareParts = ({ gestures, positionProvider, temporaryLayers }: Rooms, controls: Controls) => ({
+  gestures,
+  positionProvider,
+  temporaryLayers,
+  featureInfoEventDispatcher: controls.featureInfo.featureInfoEventDispatcher,
+  sideBarGroup: controls.sideBar.sideBarGroup,
+});
+
+export type SharedParts = ReturnType<typeof shareParts>;
