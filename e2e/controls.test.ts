@@ -117,3 +117,17 @@ test.concurrent('an alert that stays leaves the buttons at the top in reach', as
   await expectAlert('Location unavailable, please check your location settings.');
   for (const name of ['Legend', 'Back', 'Search', 'Map', 'Menu']) await press(name);
 });
+
+test.concurrent('the names for screen readers are translated like all texts', async ({ openMap }) => {
+  const SpokenNames = { Menu: 'Menü', Close: 'Schließen', Legend: 'Legende' };
+  const { page, press } = await openMap('World map', {
+    serviceWorkers: 'block',
+    prepare: ({ page }) =>
+      page.route('**/nls/root/Controls.json', (route) =>
+        route.fulfill({ json: { Bootstrap: { SpokenNames } } }),
+      ),
+  });
+  await press('Menü');
+  await page.getByRole('dialog', { name: 'Menü' }).getByRole('button', { name: 'Schließen' }).click();
+  await press('Legende');
+});

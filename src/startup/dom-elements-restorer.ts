@@ -1,6 +1,7 @@
 import { InvalidArgument } from '../kernel/checks';
 import { getLogger } from '../kernel/logging';
 import { ko } from '../view/kit';
+import { translateSpokenNames } from '../view/spoken-names';
 
 const logger = getLogger('DomElementsRestorer');
 
@@ -23,7 +24,10 @@ export class DomElementsRestorer {
         continue;
       }
       ko.cleanNode(element);
-      element.replaceWith(original.cloneNode(true));
+      const fresh = document.createDocumentFragment();
+      fresh.append(original.cloneNode(true));
+      translateSpokenNames(fresh);
+      element.replaceWith(fresh);
     }
   };
 

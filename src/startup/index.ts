@@ -9,6 +9,7 @@ import { createDialogController } from '../view/dialogs';
 import { createMask } from '../view/mask';
 import { pageElement } from '../view/page-element';
 import type { View } from '../view/plugins';
+import { takeSpokenNamesFrom } from '../view/spoken-names';
 import { SimpleView, type TemplateOwner } from '../view/templates';
 import { I18nBinding, TextUpdate } from '../view/texts';
 import { ConfigurationController } from './configuration-controller';
@@ -108,6 +109,7 @@ export async function createStartUp<Api>({
   const { i18nCoreTranslator, i18nControlsTranslator, i18nEulaTranslator, i18nAppControlsTranslator } = texts;
   I18nBinding('i18nControlsText', i18nControlsTranslator, TextUpdate);
   I18nBinding('i18nAppControlsText', i18nAppControlsTranslator, TextUpdate);
+  takeSpokenNamesFrom(i18nControlsTranslator);
 
   const eulaProvider = new PlatformEulaProvider(platform.devicePlugin, i18nEulaTranslator);
   const eulaAcceptor = new ConfigurationEulaAcceptator(

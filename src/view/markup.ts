@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify';
 import { escapeXml } from '../kernel/xml';
+import { translateSpokenNames } from './spoken-names';
 
 const cleaner = DOMPurify(window);
 
@@ -24,5 +25,6 @@ export const escapeMarkup = escapeXml;
 export function parseTemplate(template: string): DocumentFragment {
   const holder = document.createElement('template');
   holder.innerHTML = template;
+  translateSpokenNames(holder.content);
   return document.importNode(holder.content, true);
 }
