@@ -1,33 +1,14 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { chromiumPath } from './tools/chromium.ts';
+import { commonConfig } from './tools/test-config.ts';
 
 const launchOptions = { executablePath: chromiumPath(), args: ['--disable-background-networking'] };
 
 export default defineConfig({
-  // Runs that work side by side name caches of their own.
-  cacheDir: process.env.TEST_CACHE ?? 'node_modules/.vite',
-  optimizeDeps: {
-    include: [
-      '@cfworker/json-schema',
-      '@noble/ciphers/aes.js',
-      '@noble/hashes/hkdf.js',
-      '@noble/hashes/pbkdf2.js',
-      '@noble/hashes/sha2.js',
-      '@noble/hashes/utils.js',
-      '@noble/hashes/webcrypto.js',
-      'dompurify',
-      'knockout',
-      'leaflet',
-      'proj4',
-      'rxjs',
-    ],
-    exclude: ['@sqlite.org/sqlite-wasm'],
-  },
+  ...commonConfig,
   test: {
-    // A sign-in hashes slowly on purpose, and a busy machine is slower still.
-    expect: { poll: { timeout: 30_000 } },
-    setupFiles: 'tools/test-patience.ts',
+    ...commonConfig.test,
     // The projects run side by side, and each worker or end-to-end test keeps several browser processes busy.
     maxWorkers: '50%',
     maxConcurrency: 2,

@@ -143,7 +143,8 @@ describe('a tile service', () => {
         ] as const) {
           const { x, y, w } = transform.transformPoint({ x: across * image.width, y: down * image.height });
           const expected = widget.toScreenPoint(placeOf(Number(tilecol) + across, Number(tilerow) + down));
-          expect(Math.hypot(x / w - expected.x, y / w - expected.y)).toBeLessThan(0.1);
+          // The transform is read back from the style, which each browser rounds in its own way.
+          expect(Math.hypot(x / w - expected.x, y / w - expected.y)).toBeLessThan(0.2);
         }
       }
       const isCovered = (x: number, y: number) =>
