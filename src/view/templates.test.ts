@@ -107,6 +107,16 @@ it('announces the taps on a button of the page', async () => {
   await vi.waitFor(() => expect(onClicked).toHaveBeenCalledWith('clicked', undefined));
 });
 
+it('shows and hides a button that the page had hidden', () => {
+  const element = newElement('<button hidden data-bind="visible: isVisible"></button>').firstElementChild!;
+  const button = new SimpleButtonViewModel();
+  button.render(element);
+  button.hide();
+  expect(element.getClientRects()).toHaveLength(0);
+  button.show();
+  expect(element.getClientRects()).toHaveLength(1);
+});
+
 it('shows a mask together with those of its plug-ins that can be shown', () => {
   const loader = { render: vi.fn(), show: vi.fn(), hide: vi.fn() };
   const mask = createMask([{ plugin: loader }, { plugin: { render: vi.fn() } }]);

@@ -108,6 +108,8 @@ export class SimpleButtonViewModel extends WebgisBindingPlugin<{ clicked: undefi
   readonly render = (divElement: Element): void => {
     checkIfIsDomElement('divElement', divElement);
     ko.applyBindings(this, divElement);
+    // The page hides the button until it is bound; from here on `isVisible` alone decides.
+    divElement.removeAttribute('hidden');
   };
 
   readonly show = (): void => this.isVisible(true);
