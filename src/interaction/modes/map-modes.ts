@@ -24,26 +24,32 @@ export async function createModes({ modelManager }: ModeInputs) {
   const activeApplicationModeHandle = new ActiveModelHandle<Mode>();
   const activeMapSubmodeHandle = new ActiveModelHandle<Mode>();
   const activeFeatureInfoSubmodeHandle = new ActiveModelHandle<Mode>();
+  const activeSelectionSubmodeHandle = new ActiveModelHandle<Mode>();
   const mapModeController = new SubmodeController(activeMapSubmodeHandle);
   const featureInfoModeController = new SubmodeController(activeFeatureInfoSubmodeHandle);
+  const selectionModeController = new SubmodeController(activeSelectionSubmodeHandle);
 
   await activeApplicationModeHandle.loadModel(await modelManager.getModelByAlias('mode', 'activeMode'));
   await mapModeController.setMode('featureInfo');
   await mapModeController.activate();
   await featureInfoModeController.setMode('none');
   await featureInfoModeController.activate();
+  await selectionModeController.setMode('point');
 
   return {
     activeApplicationModeHandle,
     activeMapSubmodeHandle,
     activeFeatureInfoSubmodeHandle,
+    activeSelectionSubmodeHandle,
     applicationModeController: new ApplicationModeController(activeApplicationModeHandle),
     mapModeController,
     featureInfoModeController,
+    /** "point" or "polygon"; on only in the application mode "selection". */
+    selectionModeController,
   };
 }
 
-type Level = 'application' | 'mapSubmodes' | 'featureInfoSubmodes';
+type Level = 'application' | 'mapSubmodes' | 'featureInfoSubmodes' | 'selectionSubmodes';
 
 /** For each level, what its modes switch on. */
 export interface ControlModes extends Partial<Readonly<Record<Level, ModeControllerMap>>> {
@@ -62,7 +68,7 @@ export interface ModeWiringInputs {
 /** Lets each level follow what the controls bring. */
 export function connectModes({ modes, controls, backButtonEventStream, lifetime }: ModeWiringInputs): void {
   const bareMap: ControlModes = {
-    application: { map: [modes.mapModeController] },
+    application: { map: [modes.mapModeController], selection: [modes.selectionModeController] },
     triggers: { mapSubmodes: { featureInfo: [backButtonEventStream] } },
   };
   const all = [bareMap, ...controls];
@@ -71,6 +77,7 @@ export function connectModes({ modes, controls, backButtonEventStream, lifetime 
     ['application', modes.activeApplicationModeHandle, modes.applicationModeController, 'map'],
     ['mapSubmodes', modes.activeMapSubmodeHandle, modes.mapModeController, 'featureInfo'],
     ['featureInfoSubmodes', modes.activeFeatureInfoSubmodeHandle, modes.featureInfoModeController, 'none'],
+    ['selectionSubmodes', modes.activeSelectionSubmodeHandle, modes.selectionModeController, ''],
   ] as const;
   for (const [level, handle, modeController, firstMode] of levels) {
     const controllers = joinByMode(all.map((control) => control[level]));

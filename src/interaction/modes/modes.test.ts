@@ -51,6 +51,22 @@ describe('a level of modes', () => {
     await enter('legend');
     expect(activate).toHaveBeenCalledOnce();
   });
+
+  it('finds back from a mode that came on only in part, and cannot be switched off either', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const fail = () => Promise.reject(new Error('broken'));
+    const slowly = async () => log.push(await new Promise((resolve) => setTimeout(resolve, 0, 'bar on')));
+    const map = {
+      map: [{ activate: () => log.push('map on'), deactivate: () => log.push('map off') }],
+      edit: [
+        { activate: fail, deactivate: fail },
+        { activate: slowly, deactivate: () => log.push('bar off') },
+      ],
+    };
+    new ModeControllerManager(handle, map, 'map', lifetime);
+    await Promise.all(['edit', 'map', 'map'].map(enter));
+    expect(log).toEqual(['map off', 'bar on', 'bar off', 'map on']);
+  });
 });
 
 describe('a level that belongs to a mode', () => {
@@ -70,6 +86,16 @@ describe('a level that belongs to a mode', () => {
     handle.on('model-changed', onChange);
     await controller.setMode('settings');
     expect(onChange).not.toHaveBeenCalled();
+  });
+
+  it('goes back to the mode that was set first', async () => {
+    const controller = new SubmodeController(handle);
+    await expect(controller.resetToInitialState()).rejects.toThrow('IllegalState');
+    await controller.setMode('featureInfo');
+    await controller.activate();
+    await controller.setMode('measure');
+    await controller.resetToInitialState();
+    expect(await shownName()).toBe('featureInfo');
   });
 
   it('ends in the mode that was set last', async () => {

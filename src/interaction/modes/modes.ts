@@ -58,6 +58,7 @@ export class ApplicationModeController {
 export class SubmodeController implements Activatable {
   private readonly noMode: Mode = new ModeModel('');
   private readonly firstMode = createDeferred();
+  private initialName: string | undefined;
   private currentMode = this.noMode;
 
   constructor(private readonly submodeHandle: ModeHandle) {
@@ -70,6 +71,7 @@ export class SubmodeController implements Activatable {
 
   readonly setMode = async (modeName: string): Promise<void> => {
     checkModeName(modeName, 'must be provided and must not be null');
+    this.initialName ??= modeName;
     this.currentMode = new ModeModel(modeName);
     this.firstMode.resolve();
     await this.show((shown) => (shown === this.noMode ? this.noMode : this.currentMode));
@@ -81,6 +83,12 @@ export class SubmodeController implements Activatable {
   };
 
   readonly deactivate = (): Promise<void> => this.show(() => this.noMode);
+
+  /** Sets the mode that was set first. */
+  readonly resetToInitialState = async (): Promise<void> => {
+    if (this.initialName === undefined) throw new Error('IllegalState: A initial state has not been ');
+    await this.setMode(this.initialName);
+  };
 
   private async show(choose: (shown: Mode) => Mode): Promise<void> {
     const { switched } = await this.change(choose);
@@ -106,6 +114,9 @@ const logger = getLogger('ModeControllerManager');
  * switches on what the new one lists. A controller must not wait for another change of the same level.
  */
 export class ModeControllerManager {
+  /** Some of the current mode's controllers are on, and some are not. */
+  private isHalfSwitched = false;
+
   constructor(
     modeHandle: ModeHandle,
     private readonly modeControllerMap: ModeControllerMap,
@@ -123,25 +134,33 @@ export class ModeControllerManager {
     logger.debug('Mode change started');
     try {
       const name = (await mode.getName()) ?? '';
-      if (name === this.currentModeName) {
+      if (name === this.currentModeName && !this.isHalfSwitched) {
         logger.debug(`Mode change finished. New mode: ${name} is equal to current mode`);
         return;
       }
+      const isRecovery = this.isHalfSwitched;
+      this.isHalfSwitched = true;
       logger.debug(`Deactivating mode: ${this.currentModeName}`);
-      await this.forEach(this.currentModeName, (controller) => controller.deactivate?.());
+      const left = this.forEach(this.currentModeName, (controller) => controller.deactivate?.());
+      // A controller that keeps failing must not hold the user in its mode.
+      await (isRecovery ? left.catch(logger.error) : left);
       logger.debug(`Activating mode: ${name}`);
-      await this.forEach(name, (controller) => controller.activate?.());
-      logger.debug('Mode change finished');
       this.currentModeName = name;
+      await this.forEach(name, (controller) => controller.activate?.());
+      this.isHalfSwitched = false;
+      logger.debug('Mode change finished');
     } catch (error) {
       logger.debug('Mode change finished with an error');
       logger.error(error);
     }
   };
 
+  /** Fails only once all have answered, so that none comes on during the next switch. */
   private async forEach(modeName: string, action: (controller: Activatable) => unknown): Promise<void> {
     const controllers = ownMember(this.modeControllerMap, modeName) as readonly Activatable[] | undefined;
-    await Promise.all((controllers ?? []).map(async (controller) => action(controller)));
+    const answers = (controllers ?? []).map(async (controller) => action(controller));
+    await Promise.allSettled(answers);
+    await Promise.all(answers);
   }
 }
 
