@@ -6,6 +6,7 @@ import { createSideBar } from '../controls/side-bar';
 import type { Control, ControlInputs } from '../interaction/control';
 import { createFeatureInfo } from '../interaction/feature-info';
 import { createBackButtonExit } from '../interaction/modes/back-button-exit';
+import { createSelection } from '../interaction/selection';
 import { createFeaturePanel } from '../panel';
 import { createSearchBar, type Search } from '../search';
 import type { View } from '../view/plugins';
@@ -28,6 +29,7 @@ export async function createControls(
     legend: createLegend(inputs),
     settings: createSettings(inputs),
     position: await createPosition(inputs),
+    selection: await createSelection(inputs),
   };
   const rows = Object.values<Control>(controls).flatMap(({ sideBarPlugins = [] }) => sideBarPlugins);
   return { ...controls, sideBar: createSideBar({ sideBarPlugins: [...startSideBarPlugins, ...rows] }) };

@@ -16,6 +16,7 @@ export const shareParts = ({ gestures, positionProvider, temporaryLayers }: Room
   temporaryLayers,
   featureInfoEventDispatcher: controls.featureInfo.featureInfoEventDispatcher,
   sideBarGroup: controls.sideBar.sideBarGroup,
+  featureSelectionController: controls.selection.featureSelectionController,
 });
 
 export type SharedParts = ReturnType<typeof shareParts>;
