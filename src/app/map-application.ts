@@ -22,7 +22,6 @@ import { createControls } from './controls';
 import type { Edition } from './edition';
 import { connectGestures } from './map-events';
 import { type Rooms, shareParts } from './parts';
-import { unreadCategories } from './unread-categories';
 
 const logger = getLogger('mapApplication');
 
@@ -43,10 +42,6 @@ export async function createMapApplication(
     // Coordinate systems may come from the backend, which is found through the document's own models.
     backendClient: (code) => services.backendConnectionManager.getCrsRecord(code),
     ...edition.models,
-    extendedModelMangerConfigProperties: {
-      ...unreadCategories,
-      ...edition.models?.extendedModelMangerConfigProperties,
-    },
   });
   await logStep(logger, 'Reading the configuration', () => models.modelManager.validateConfig());
 

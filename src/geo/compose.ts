@@ -1,20 +1,15 @@
 import { createAsyncGeometryFactory } from './builders';
-import {
-  BoundingBoxConverter,
-  CoordinatesTransformer,
-  type ImageTransformers,
-} from './coordinates-transformer';
+import { BoundingBoxConverter, CoordinatesTransformer } from './coordinates-transformer';
 import { type CrsManagerInputs, createCrsManager } from './crs-manager';
+import { createImageTransformers, type ProcessHandles } from './images/image-transformers';
 import { UtmQuobe } from './utm';
 
-export interface GeoInputs extends CrsManagerInputs {
-  readonly imageTransformers?: ImageTransformers | undefined;
-}
+export type GeoInputs = CrsManagerInputs & ProcessHandles;
 
 /** What finds coordinate systems and moves data between them, for one configuration load. */
-export function createGeo({ imageTransformers, ...crsInputs }: GeoInputs) {
-  const crsManager = createCrsManager(crsInputs);
-  const coordinatesTransformer = new CoordinatesTransformer(imageTransformers);
+export function createGeo(inputs: GeoInputs) {
+  const crsManager = createCrsManager(inputs);
+  const coordinatesTransformer = new CoordinatesTransformer(createImageTransformers(crsManager, inputs));
   const boundingBoxConverter = new BoundingBoxConverter(coordinatesTransformer);
   const asyncGeometryFactory = createAsyncGeometryFactory(crsManager);
   const utmHelper = new UtmQuobe(crsManager, coordinatesTransformer);

@@ -49,7 +49,7 @@ export class CoordinatesTransformer {
       ? coordinates
       : this.transformerFor(source, target).batchTransformSync(coordinates);
 
-  /** The same at once; between systems of the map only. */
+  /** The same at once; not between an image and the ground. */
   readonly transformGeometrySync = <D extends GeoData>(data: D, target: CrsBase): D => {
     if (data.getCRS().equalsTo(target)) return data;
     const extractor = extractorFor(data);

@@ -7,7 +7,7 @@ import type { MapSpaceCRS } from './crs';
 /** Converts coordinates between two coordinate systems. */
 export interface CoordsTransformer {
   batchTransformSync<S extends Structure>(coordinates: S): S;
-  batchTransform<S extends Structure>(coordinates: S): Promise<S>;
+  batchTransform(positions: Line): Promise<Line>;
 }
 
 type Converter = (position: Position) => Position;

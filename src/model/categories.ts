@@ -39,7 +39,7 @@ import {
   type OperandModel,
   operandPatterns,
 } from './filters/operands';
-import { anyRecord, type KindModel } from './kit';
+import { anyRecord, byType, type KindModel } from './kit';
 import {
   type LabelStyleModel,
   LegendEntryFeatureInfoStyle,
@@ -81,6 +81,7 @@ import {
   WmtsLayerMetadata,
   type WmtsLayerMetadataModel,
 } from './services/layer-metadata';
+import { GeoprocessingProcess } from './services/processes';
 import {
   EndpointMetadata,
   GpkgContentMetadata,
@@ -112,6 +113,7 @@ interface BuiltInModels {
   legendEntry: LegendMember;
   dbTileLayer: KindModel<typeof DbTileLayerFsd>;
   service: ServiceModel;
+  process: KindModel<typeof GeoprocessingProcess>;
   featureSourceDescription: AnySourceModel;
   dataset: KindModel<typeof Dataset>;
   searchable: SearchableModelBase;
@@ -183,6 +185,7 @@ const patterns: { readonly [C in keyof BuiltInModels]: readonly FactoryPattern<B
   legendEntry: legendEntryPatterns,
   dbTileLayer: anyRecord(DbTileLayerFsd),
   service: baseServiceFactoryPatterns,
+  process: byType([GeoprocessingProcess]),
   featureSourceDescription: featureSourceDescriptionPatterns,
   dataset: anyRecord(Dataset),
   searchable: anyRecord(Searchable),

@@ -24,6 +24,7 @@ describe('every category', () => {
       shouldPreserveCameraPosition: false,
       shouldDisplayMapCompositionsInfo: false,
     },
+    process: { type: 'geoprocessingServiceProcess', service: { type: 'geoprocessingService' } },
     legend: { entries: [] },
     legendEntry: { entries: [] },
     dataset: { sources: [] },

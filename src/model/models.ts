@@ -1,8 +1,10 @@
 import { createGeo, type GeoInputs } from '../geo/compose';
+import { ActiveModelHandle } from '../kernel/handles';
+import { getLogger, logFailure } from '../kernel/logging';
 import { type CategoryInputs, createModelFactories } from './categories';
 import { type AssetsDescription, assetsDescription } from './document/assets-description';
 import { type AssetsProvider, AssetsRepository } from './document/assets-repository';
-import { ModelManager } from './document/model-manager';
+import { LanguageProviderModel, ModelManager } from './document/model-manager';
 import { assetsTransformer } from './document/schema-migration';
 
 export interface ModelInputs
@@ -26,7 +28,11 @@ export function createModels({ assetsProvider, extendedAssetsDescription, ...inp
   const modelManager = new ModelManager(assetsRepository);
   modelManager.config = () =>
     createModelFactories({ ...inputs, asyncGeometryFactory: geo.asyncGeometryFactory });
-  return { assetsRepository, modelManager, ...geo };
+  const languageProvider = new ActiveModelHandle<LanguageProviderModel>();
+  languageProvider
+    .loadModel(new LanguageProviderModel())
+    .catch(logFailure(getLogger('models'), 'Loading the language'));
+  return { assetsRepository, modelManager, languageProvider, ...geo };
 }
 
 export type Models = ReturnType<typeof createModels>;

@@ -25,6 +25,7 @@ import {
   FormatNegotiator,
 } from './requests/answers';
 import { type ConnectionClientEntry, ConnectionClientProvider } from './requests/connection-clients';
+import { QaptFeatureInfoClient } from './requests/qapt-client';
 import { QueryFsdProcessor } from './requests/query-preparation';
 import { createWfsClient } from './requests/wfs-client';
 import { createWmsClient } from './requests/wms-client';
@@ -125,6 +126,7 @@ export function createServices({
     ...detectors,
     wfsClient,
     wmsClient: createWmsClient(clientInputs),
+    qaptFeatureInfoClient: QaptFeatureInfoClient({ ...clientInputs, restClient, qaptDataContractNamespace }),
     formatNegotiator,
     filterConverter,
     prepareQuery,

@@ -44,6 +44,7 @@ import {
 } from './start-side-bar';
 import { logStep } from './steps';
 import { loadTexts, type ReadJson } from './texts';
+import { WorkspaceConfigUrlProvider } from './workspace-config-url';
 
 export type { ApplicationContext } from './initializer';
 export type { SimpleUserInfoModel } from './service/user-info';
@@ -64,6 +65,8 @@ export interface StartParts extends Shell {
   readonly userInfoModelHandle: ActiveModelHandle<SimpleUserInfoModel>;
   readonly signOutController: SignOutController;
   readonly startSideBarPlugins: readonly SideBarButtonView[];
+  /** For an edition's own use. */
+  readonly workspaceConfigUrlProvider: WorkspaceConfigUrlProvider;
 }
 
 export interface StartUpInputs<Api> {
@@ -196,6 +199,7 @@ export async function createStartUp<Api>({
     userInfoModelHandle,
     signOutController,
     startSideBarPlugins,
+    workspaceConfigUrlProvider: new WorkspaceConfigUrlProvider(),
   };
   const configurationController = new ConfigurationController({
     lifetime,

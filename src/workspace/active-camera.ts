@@ -14,6 +14,9 @@ import type { CameraPositionModelBuilder, CameraPositionModifier } from './camer
 /** How a box is fitted into the view. */
 export const allowedFitMethods = { FIT_TO_FRAME: 0, FILL_FRAME: 1, FIT_HEIGHT: 2, FIT_WIDTH: 4 } as const;
 
+/** The codes of a display description's `displayCrsMode`. */
+export const allowedDisplayCrsMode = { FILE: 0, WGS84: 1, UTM: 2 } as const;
+
 /** What changes about the camera; all else stays, but for the box, which only a new box keeps. */
 export interface CameraChange {
   /** Degrees, always given together. */

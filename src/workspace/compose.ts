@@ -14,11 +14,15 @@ import {
 import { LegendEntryModelBuilder } from './legend-entry-builder';
 import { MapCompositionChangeController } from './map-composition-change';
 import { createNameProvider } from './names';
+import { ActiveLoadedImagePicker, StowbinHelper } from './thumbnails';
 import { WebGISApplication } from './web-gis-application';
 
 export interface WorkspaceInputs {
   readonly models: Pick<Models, 'assetsRepository' | 'modelManager' | 'crsManager' | 'asyncGeometryFactory'>;
-  readonly services: Pick<Services, 'capabilitiesDetectorFactory' | 'hereCapabilitiesDetector'>;
+  readonly services: Pick<
+    Services,
+    'capabilitiesDetectorFactory' | 'hereCapabilitiesDetector' | 'wmsQuobeCapabilitiesDetector'
+  >;
   readonly activeSearchHandleMain: SearchHandle;
 }
 
@@ -68,6 +72,8 @@ export function createWorkspace({ models, services, activeSearchHandleMain }: Wo
       capabilitiesDetectorFactory: services.capabilitiesDetectorFactory,
     }),
     attributionsProvider: createAttributionsProvider(services),
+    stowbinHelper: new StowbinHelper(services.wmsQuobeCapabilitiesDetector),
+    activeLoadedImagePicker: new ActiveLoadedImagePicker(activeLegendHandleMain),
   };
 }
 

@@ -1,5 +1,6 @@
 export {
   ActiveCameraPositionHandle,
+  allowedDisplayCrsMode,
   allowedFitMethods,
   type CameraChange,
   type CameraEvents,

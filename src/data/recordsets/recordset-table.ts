@@ -11,7 +11,7 @@ import { RemoteRecordsetCreator } from './remote-recordset';
 
 interface RecordsetTableInputs {
   readonly models: Pick<Models, 'modelManager'>;
-  readonly services: Pick<Services, 'wfsClient' | 'wmsClient'>;
+  readonly services: Pick<Services, 'wfsClient' | 'wmsClient' | 'qaptFeatureInfoClient'>;
   readonly changeHandleTransitorySetManager: ChangeHandleManager;
   readonly extendedRecordsetFactoryPatterns: readonly RecordsetPattern[];
 }
@@ -38,6 +38,10 @@ export function createRecordsetFactory({
     { pattern: described(['query', 'query', 'wfsFeatureType'], 'wfsService'), creator: wfs },
     { pattern: described(['merge']), creator: MergeRecordsetCreator },
     { pattern: described(['wmsFeature', 'query', 'wmsLayer']), creator: wms },
+    {
+      pattern: described(['qaptFeature', 'query', 'qaptLayer']),
+      creator: RemoteRecordsetCreator(services.qaptFeatureInfoClient),
+    },
     { creator: () => emptyRecordset },
   ]);
 }

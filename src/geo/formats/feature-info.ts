@@ -1,4 +1,4 @@
-import { InvalidArgument, isAbsent } from '../../kernel/checks';
+import { InvalidArgument, isAbsent, isPlainObject } from '../../kernel/checks';
 import { escapeXml, parseXml, throwIfException, throwIfExceptionReport } from '../../kernel/xml';
 import { Feature } from '../feature';
 import { EmptyGeometry } from '../geometry';
@@ -11,6 +11,16 @@ export interface QaptItem {
   readonly Features?: readonly QaptEntry[] | null;
 }
 
+/** An error record is a record, too: one of items has `Features` in at least one of them. */
+function isItems(answer: unknown): boolean {
+  if (Array.isArray(answer)) return answer.every((item) => item === null || isPlainObject(item));
+  if (!isPlainObject(answer)) return false;
+  const items = Object.values(answer);
+  return (
+    isItems(items) && (items.length === 0 || items.some((item) => isPlainObject(item) && 'Features' in item))
+  );
+}
+
 /** Features without a place, of the parsed answer of a `Qapt` service. */
 export function QaptFeatureInfoResponseToInternalTranslator(
   qaptFeatureInfoResponse: readonly QaptItem[] | Readonly<Record<string, QaptItem>>,
@@ -19,6 +29,9 @@ export function QaptFeatureInfoResponseToInternalTranslator(
     throw new InvalidArgument('qaptFeatureInfoResponse is undefined');
   }
   throwIfExceptionReport(qaptFeatureInfoResponse);
+  if (!isItems(qaptFeatureInfoResponse)) {
+    throw new Error('InvalidResponse: The answer is neither a list nor a record of items');
+  }
   return Object.values(qaptFeatureInfoResponse)
     .flatMap((item) => item?.Features ?? [])
     .map(({ Attributes }) => {

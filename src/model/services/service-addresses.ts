@@ -1,3 +1,4 @@
+import { appendPath } from '../../kernel/addresses';
 import { isAbsent, type PlainObject } from '../../kernel/checks';
 
 /**
@@ -56,12 +57,6 @@ export const osmSubdomains = (asset: PlainObject): string[] =>
 export function imageServerBase(url: string): string {
   const wmsPath = url.indexOf('ogc/wms');
   return wmsPath === -1 ? url.replace(/\/$/, '') : url.slice(0, wmsPath - 1);
-}
-
-/** Appends to the path; a query and a fragment stay behind it. */
-export function appendPath(url: string, path: string): string {
-  const end = url.search(/[?#]/);
-  return end === -1 ? url + path : url.slice(0, end) + path + url.slice(end);
 }
 
 /** An address found in a downloaded document, seen from the address of that document. */

@@ -1,5 +1,6 @@
 import type { AxisOrder } from '../../geo/axes';
 import type { Box } from '../../geo/geometry';
+import { appendPath } from '../../kernel/addresses';
 import { checkIfIsArray, checkIfIsNonEmptyString, isAbsent, type PlainObject } from '../../kernel/checks';
 import { convertMime, createHttpClient, failFromStatus } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
@@ -25,7 +26,6 @@ import {
 } from '../kit';
 import type { AnyOf } from '../records';
 import {
-  appendPath,
   imageServerBase,
   osmSubdomains,
   osmTileUrl,

@@ -320,6 +320,14 @@ describe('a published map', () => {
     expect(bodies[0]).not.toHaveProperty('imageFormat');
   });
 
+  it('asks for its tiles in a CRS of its own, where it has one', async () => {
+    const client = createClient();
+    const layer = new Map2DQaptTileLayer(service.url, { ...settings, client, crs: L.CRS.EPSG4326 });
+    await (await show(async () => ({ displayed: true, layer, type: 'qapt' }), source, { zoom: 1 })).loaded();
+    const Bounds = [-180, 0, 0, 85.05].map((degrees) => expect.closeTo(degrees, 2));
+    expect(requestsOf(client)[0]!.entity).toMatchObject({ crsId: 'EPSG:4326', range: { Bounds } });
+  });
+
   it.each([
     ['the view', Map2DQaptNonTiledLayer, 360],
     ['tiles of a dense screen', Map2DQaptTileLayer, 512],

@@ -143,6 +143,20 @@ describe('a map service', () => {
     const { layer } = await createLayer(zentroPlatformWmsLayerCreator(models), { service });
     expect((layer as L.TileLayer.WMS).wmsParams?.version).toBe('1.1.1');
   });
+
+  it('of the platform is asked at the address that admits the user, for its compound names', async () => {
+    await openMap();
+    const createZentroLayer = zentroPlatformWmsLayerCreator({
+      ...models,
+      layerAuthorizationProviderFactory: { create: () => ({ getAuthorizedUrl: async () => picture }) },
+      compoundIdGenerator: (name, serviceId) => `${serviceId}.${name}`,
+    });
+    const service = { id: 'maps', type: 'zentroPlatformWmsService', url: '/services/harbour' };
+    const sources = [{ layerName: 'roads' }, { layerName: 'quays' }];
+    const [address] = await show((await createLayer(createZentroLayer, { service, sources })).layer);
+    expect(address!.startsWith(picture)).toBe(true);
+    expect(new URL(address!).searchParams.get('layers')).toBe('harbour.roads,harbour.quays');
+  });
 });
 
 describe('a picture of the whole view', () => {

@@ -1,4 +1,5 @@
 import L from 'leaflet';
+import { appendPath } from '../../../kernel/addresses';
 import {
   bodyOnly,
   convertMime,
@@ -7,7 +8,6 @@ import {
   type HttpClient,
   timeoutAfter,
 } from '../../../kernel/http';
-import { appendPath } from '../../../model/services/service-addresses';
 import { QaptLayerFsd, type QaptLegendEntry } from '../../../model/sources/raster-sources';
 import type { Services } from '../../../services';
 import type { LayerCreator } from '../../display/legend-display';
@@ -36,6 +36,8 @@ interface QaptTileOptions extends QaptOptions {
   readonly tileSize?: number;
   /** On a dense screen, a tile is drawn with twice as many. */
   readonly detectRetina?: boolean;
+  /** In which the tiles are asked for; the map's, unless given. */
+  readonly crs?: L.CRS;
 }
 
 const subdomains = 'abc';
@@ -50,7 +52,7 @@ const formatCodes = new Map([['image/png', 0]]);
 async function draw(
   path: string,
   { client, qaptDataContractNamespace, applicationID = '', format = '0', legendEntries = [] }: QaptOptions,
-  map: L.Map,
+  crs: L.CRS,
   { box, width, height }: View,
   signal: AbortSignal,
 ): Promise<string> {
@@ -63,7 +65,7 @@ async function draw(
       height,
       scale: '1',
       imageFormat: formatCodes.get(format),
-      crsId: crsOf(map).code,
+      crsId: crs.code,
       range: { Bounds: box },
       sourceItems: legendEntries.map(({ Id, LegendId }, index) => ({
         __type: `GetMapSourceLegendItem:${qaptDataContractNamespace}`,
@@ -99,7 +101,7 @@ export class Map2DQaptNonTiledLayer extends Map2DNonTiledLayer {
   }
 
   protected getImageUrl(view: View, signal: AbortSignal): Promise<string> {
-    return draw(L.Util.template(this.url, {}), this.options, this._map, view, signal);
+    return draw(L.Util.template(this.url, {}), this.options, crsOf(this._map), view, signal);
   }
 }
 
@@ -123,7 +125,7 @@ export class Map2DQaptTileLayer extends PictureLayer {
   }
 
   protected findPictures(view: MapView): Picture[] {
-    const { tileSize = 256, detectRetina } = this.options;
+    const { tileSize = 256, detectRetina, crs: ownCrs } = this.options;
     const side = detectRetina && L.Browser.retina ? 2 * tileSize : tileSize;
     const { crs, zoom } = view;
     const { min, max } = clipToWorld(view);
@@ -131,15 +133,18 @@ export class Map2DQaptTileLayer extends PictureLayer {
     for (let row = Math.floor(min.y / tileSize); row * tileSize < max.y; row++) {
       for (let column = Math.floor(min.x / tileSize); column * tileSize < max.x; column++) {
         const corner = L.point(column, row).multiplyBy(tileSize);
-        const box = boxOf(pixelsToPlane(crs, L.bounds(corner, corner.add([tileSize, tileSize])), zoom));
+        const corners = [corner, corner.add([tileSize, tileSize])];
+        const box = boxOf(pixelsToPlane(crs, L.bounds(corners), zoom));
+        const ownBox =
+          ownCrs && boxOf(L.bounds(corners.map((at) => ownCrs.project(crs.pointToLatLng(at, zoom)))));
         const s = subdomains[Math.abs(column + row) % subdomains.length];
-        const tile = { box, width: side, height: side };
+        const tile = { box: ownBox ?? box, width: side, height: side };
         pictures.push({
           key: `${zoom} ${column} ${row}`,
           grid: String(zoom),
           corners: cornersOf(box),
           findAddress: (signal) =>
-            draw(L.Util.template(this.url, { s }), this.options, this._map, tile, signal),
+            draw(L.Util.template(this.url, { s }), this.options, ownCrs ?? crs, tile, signal),
         });
       }
     }

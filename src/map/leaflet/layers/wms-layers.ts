@@ -1,7 +1,9 @@
 import L from 'leaflet';
 import { type AxisOrder, type Box, type CRSManager, reorderBox } from '../../../geo';
+import { withoutQuery } from '../../../kernel/addresses';
 import { isAbsent } from '../../../kernel/checks';
 import { getLogger } from '../../../kernel/logging';
+import type { Pending } from '../../../kernel/promises';
 import type { ModelProvider } from '../../../model/document/model-manager';
 import type { ServiceRecord } from '../../display/cluster-properties';
 import type { CrsAwareCluster } from '../../display/clusters';
@@ -114,25 +116,46 @@ function findRecordedVersion({ serviceMetadata }: ServiceRecord): string {
   return '1.1.1';
 }
 
+interface ZentroPlatformInputs extends Pick<WmsInputs, 'crsManager'> {
+  /** Finds an address that admits the user, in place of the service's own. */
+  readonly layerAuthorizationProviderFactory?: {
+    create(cluster: CrsAwareCluster): Pending<{ getAuthorizedUrl(): Pending<string> }>;
+  };
+  /** Names a layer among those of all services of the platform. A service's id ends its address. */
+  readonly compoundIdGenerator?: (layerName: string, serviceId: string) => string;
+}
+
 /** The same for services of the platform, which are not asked what they can do. */
 export const zentroPlatformWmsLayerCreator =
-  ({ crsManager }: Pick<WmsInputs, 'crsManager'>): LayerCreator<L.Layer> =>
+  ({
+    crsManager,
+    layerAuthorizationProviderFactory,
+    compoundIdGenerator,
+  }: ZentroPlatformInputs): LayerCreator<L.Layer> =>
   async (cluster) => {
     const { version } = cluster.service!.serviceMetadata ?? {};
     const options = { continuousWorld: true, ...(version && { version }) };
-    return { displayed: true, layer: await createWmsLayer(crsManager, cluster, options), type: 'wms' };
+    const ownUrl = cluster.service!.url!;
+    const authorization = await layerAuthorizationProviderFactory?.create(cluster);
+    const url = (await authorization?.getAuthorizedUrl()) ?? ownUrl;
+    const serviceId = withoutQuery(ownUrl).split('/').at(-1)!;
+    const nameLayer = (name: string) => compoundIdGenerator?.(name, serviceId) ?? name;
+    const layer = await createWmsLayer(crsManager, cluster, options, url, nameLayer);
+    return { displayed: true, layer, type: 'wms' };
   };
 
 async function createWmsLayer(
   crsManager: WmsInputs['crsManager'],
   cluster: CrsAwareCluster,
   settings: WmsOptions & { continuousWorld: boolean },
+  url = cluster.service!.url!,
+  nameLayer = (name: string): string => name,
 ): Promise<L.Layer> {
   const { format, transparent, singleTile } = cluster.style.image;
   const names = (await getSources(cluster)).map((source) => source.getLayerName());
   const options = {
     ...settings,
-    layers: (await Promise.all(names)).join(','),
+    layers: (await Promise.all(names)).map((name) => nameLayer(name ?? '')).join(','),
     // Whatever stands in the options is asked of the service, also without a value.
     ...(!isAbsent(format) && { format }),
     ...(!isAbsent(transparent) && { transparent }),
@@ -142,7 +165,6 @@ async function createWmsLayer(
   const axes = (await crsManager.getCRS(cluster.crs.getCode())).getAxes();
   // Services up to version 1.1.1 take boxes with the east first.
   const boxAxes = isAxisAware(settings.version) ? axes : 'enu';
-  const url = cluster.service!.url!;
   if (singleTile === true) return new ImageLayer(url, options, boxAxes);
   // Degrees end, and some services refuse what lies beyond.
   const limits = cluster.crs.getIsGeographic() ? { bounds: L.latLngBounds([-90, -180], [90, 180]) } : {};
