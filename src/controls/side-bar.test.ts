@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Lifetime } from '../kernel/lifetime';
 import { createSideBar } from './side-bar';
 import { createSideBarButton } from './side-bar-button';
+import { SideBarPanel } from './side-bar-panel';
 
 let lifetime: Lifetime;
 const onOpen = vi.fn();
@@ -30,10 +31,10 @@ const find = (selector: string) => document.querySelector<HTMLElement>(selector)
 const glyph = { getType: () => 'glyph' as const, getUnicode: () => '\uE913' };
 const create = () => {
   const button = createSideBarButton('Configurations', 'Current', glyph, onTap);
-  const { sideBar, mapSubmodes, triggers } = createSideBar({ sideBarPlugins: [button] });
+  const { sideBarGroup, mapSubmodes, triggers } = createSideBar({ sideBarPlugins: [button] });
   lifetime.subscribe(triggers.mapSubmodes.sideBar[0], onOpen);
   const [sideBarCloseStream] = triggers.mapSubmodes.featureInfo;
-  return { button, sideBar, sideBarModeController: mapSubmodes.sideBar[0], sideBarCloseStream };
+  return { button, sideBarGroup, sideBarModeController: mapSubmodes.sideBar[0], sideBarCloseStream };
 };
 const swipe = (element: Element, distance: number) => {
   for (const [target, type, clientX] of [
@@ -85,10 +86,33 @@ it('takes the focus, keeps it from what it covers, and gives it back to the menu
   expect(document.activeElement).toBe(find('#screen'));
 });
 
+it('the panel shows one item at a time, by its pointer or its config, until its title row hides it', () => {
+  const weather = { plugin: createSideBarButton('Rain'), icon: ['icon-map', 'large'], title: 'Weather' };
+  const plain = { plugin: createSideBarButton('Plain') };
+  const panel = new SideBarPanel([weather, plain]);
+  panel.render(find('#sidebar'));
+  const shown = () =>
+    [...document.querySelectorAll('.sidebar.active .shown .sideBarButtonTitle')].map(
+      ({ textContent }) => textContent,
+    );
+  expect(document.querySelectorAll('.sidebar_pointer > .icon-map.large, .sidebar_title')).toHaveLength(2);
+  const steps: [() => void, string[]][] = [
+    [() => panel.showPlugin(plain), ['Plain']],
+    [() => find('.sidebar_pointer').click(), ['Rain']],
+    [() => find('.sidebar_pointer').click(), []],
+    [() => panel.showPlugin(weather), ['Rain']],
+    [() => find('.sidebar_title .hideSidebar').click(), []],
+  ];
+  for (const [step, titles] of steps) {
+    step();
+    expect(shown()).toEqual(titles);
+  }
+});
+
 describe('a button', () => {
   it('hands its view model to its handler and hides and shows at once', () => {
-    const { button, sideBar } = create();
-    sideBar.add(createSideBarButton('Weather'));
+    const { button, sideBarGroup } = create();
+    sideBarGroup.add(createSideBarButton('Weather'));
     const titles = [...document.querySelectorAll('.sideBarButtonTitle')].map(
       ({ textContent }) => textContent,
     );

@@ -8,58 +8,62 @@ import { type Gesture, type GestureHandler, onGesture } from '../view/gestures';
 import { ko } from '../view/kit';
 import { createMask } from '../view/mask';
 import { coverSiblings, escapeStream, pageElement } from '../view/page-element';
-import type { View } from '../view/plugins';
+import type { PluginConfig, View } from '../view/plugins';
 import { WebgisBindingPlugin } from '../view/templates';
+import { SideBarPanel } from './side-bar-panel';
 
-const sideBarTemplate = `
-<div class="sidebar_outer" role="dialog" aria-modal="true" aria-label="Menu" tabindex="-1" data-bind="css: { shown: isShown }">
-  <div class="sideBarHeading">
-    <div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
-    <button type="button" class="hideSidebar plain-button icon-button" aria-label="Close"><span class="icon-reject"></span></button>
-  </div>
-  <div class="sidebar_content" data-bind="foreach: plugins">
-    <div class="sideBarGroupPlugin" data-bind="webgisPlugin: $data"></div>
-  </div>
+const groupTemplate = `
+<div class="sideBarHeading">
+  <div class="startScreenLogo" role="img" aria-label="Quorvane Lintrel"></div>
+  <button type="button" class="hideSidebar plain-button icon-button" aria-label="Close"><span class="icon-reject"></span></button>
+</div>
+<div data-bind="foreach: __sideBarGroupPlugins">
+  <div class="sideBarGroupPlugin" data-bind="webgisPlugin: $data"></div>
 </div>`;
 
-/** The menu at the left edge: views, one under the other. While it is open, keys reach nothing that it covers. */
-export class SideBar extends WebgisBindingPlugin {
-  readonly isShown = ko.observable(false);
-  readonly plugins: ko.ObservableArray<View>;
+/** The menu's content: views, one under the other. */
+export class SideBarGroup extends WebgisBindingPlugin {
+  protected readonly __sideBarGroupPlugins: ko.ObservableArray<View>;
 
-  constructor(
-    plugins: readonly View[],
-    private readonly element: HTMLElement,
-    private readonly opener: HTMLElement,
-  ) {
+  constructor(plugins: readonly View[]) {
     checkIfIsArray('plugins', plugins);
     super();
-    this.plugins = ko.observableArray([...plugins]);
-    this.__addTemplateToElement(sideBarTemplate, element);
-    ko.applyBindings(this, element);
+    this.__sideBarGroupPlugins = ko.observableArray([...plugins]);
   }
 
-  readonly add = (plugin: View): void => {
-    this.plugins.push(plugin);
+  readonly render = (element: Element): void => {
+    this.__addTemplateToElement(groupTemplate, element);
+    ko.applyBindings(this, element);
   };
 
+  readonly add = (plugin: View): void => {
+    this.__sideBarGroupPlugins.push(plugin);
+  };
+}
+
+/** Shows the menu in the panel. While it is open, keys reach nothing that it covers. */
+class SideBarViewModel {
+  constructor(
+    private readonly panel: SideBarPanel,
+    private readonly menu: PluginConfig,
+    private readonly element: HTMLElement,
+    private readonly opener: HTMLElement,
+  ) {}
+
+  readonly isShown = (): boolean => this.panel.__activePlugin()?.config === this.menu;
+
   readonly show = (): void => {
-    this.isShown(true);
+    this.panel.showPlugin(this.menu);
     coverSiblings(this.element, true);
-    this.element.querySelector<HTMLElement>('.sidebar_outer')?.focus({ preventScroll: true });
+    this.element.querySelector<HTMLElement>('.sidebar_outer.shown')?.focus({ preventScroll: true });
   };
 
   readonly hide = (): void => {
     const hadFocus = this.element.contains(document.activeElement);
-    this.isShown(false);
+    this.panel.hide();
     coverSiblings(this.element, false);
     if (hadFocus) this.opener.focus({ preventScroll: true });
   };
-}
-
-/** Takes further rows, below those that are there. */
-export interface SideBarGroup {
-  add(plugin: View): void;
 }
 
 export interface SideBarInputs {
@@ -73,8 +77,13 @@ export function createSideBar({ sideBarPlugins }: SideBarInputs) {
   const maskElement = pageElement('sidebarMask');
   const openButton = pageElement('sideBarButton');
 
-  const sideBar = new SideBar(
-    sideBarPlugins,
+  const sideBarGroup = new SideBarGroup(sideBarPlugins);
+  const menu = { plugin: sideBarGroup };
+  const panel = new SideBarPanel([menu]);
+  panel.render(sideBarElement);
+  const sideBar = new SideBarViewModel(
+    panel,
+    menu,
     sideBarElement,
     openButton.querySelector('button') ?? openButton,
   );
@@ -101,8 +110,7 @@ export function createSideBar({ sideBarPlugins }: SideBarInputs) {
     mapSubmodes: { sideBar: [new ModeController([sideBar, mask])] },
     triggers: { mapSubmodes: { sideBar: [sideBarOpenStream], featureInfo: [sideBarCloseStream] } },
   } as const satisfies Control;
-  const sideBarGroup: SideBarGroup = { add: sideBar.add };
-  return { ...control, sideBar, sideBarGroup };
+  return { ...control, sideBarGroup };
 }
 
 const isOutside = (element: Element, target: EventTarget | null): boolean =>

@@ -4,7 +4,23 @@ import { parseTemplate } from './markup';
 
 export interface ColorPickerOptions {
   color: ko.Observable<string> | string;
-  readonly options?: { readonly palette?: readonly (readonly string[])[] };
+  readonly options?: Partial<PickerSettings>;
+}
+
+interface PickerSettings {
+  readonly showInput: boolean;
+  /** An emptied input chooses no colour, which is written as the empty text. */
+  readonly allowEmpty: boolean;
+  readonly showAlpha: boolean;
+  readonly showPalette: boolean;
+  readonly palette: readonly (readonly string[])[];
+  readonly showInitial: boolean;
+  /** Without "Choose" and "Cancel", each change counts at once, and a tap beside the picker closes it. */
+  readonly showButtons: boolean;
+  /** Where the recent colours are kept; without one, they are not. */
+  readonly localStorageKey: string | false;
+  /** Of the input's text. What is written is always rgb text. */
+  readonly preferredFormat: keyof typeof formats;
 }
 
 const paletteRows = [
@@ -13,7 +29,20 @@ const paletteRows = [
   '#e6b8af #f4cccc #fce5cd #fff2cc #d9ead3 #d0e0e3 #c9daf8 #cfe2f3 #d9d2e9 #ead1dc #dd7e6b #ea9999 #f9cb9c #ffe599 #b6d7a8 #a2c4c9 #a4c2f4 #9fc5e8 #b4a7d6 #d5a6bd #cc4125 #e06666 #f6b26b #ffd966 #93c47d #76a5af #6d9eeb #6fa8dc #8e7cc3 #c27ba0 #a61c00 #cc0000 #e69138 #f1c232 #6aa84f #45818e #3c78d8 #3d85c6 #674ea7 #a64d79 #5b0f00 #660000 #783f04 #7f6000 #274e13 #0c343d #1c4587 #073763 #20124d #4c1130',
 ].map((row) => row.split(' '));
 
-const recentColorsKey = 'vorlit.colorpicker.recently_used_list';
+const defaults: PickerSettings = {
+  showInput: true,
+  allowEmpty: false,
+  showAlpha: true,
+  showPalette: true,
+  palette: paletteRows,
+  showInitial: true,
+  showButtons: true,
+  localStorageKey: 'vorlit.colorpicker.recently_used_list',
+  preferredFormat: 'hex',
+};
+
+const formats = { hex: (hex: string) => hex, rgb: (hex: string) => toRgbText(hex, 100) };
+
 const recentColorsCount = 6;
 
 const buttonTemplate =
@@ -23,19 +52,19 @@ const dialogTemplate = `
 <dialog class="modal color-picker" aria-label="Choose colour">
   <form method="dialog">
     <div class="color-now">
-      <button type="button" class="color-swatch" aria-label="Initial colour" data-bind="style: { color: initial }, click: restore"></button>
+      <button type="button" class="color-swatch" aria-label="Initial colour" data-bind="visible: showInitial, style: { color: initial }, click: restore"></button>
       <span class="color-swatch" data-bind="style: { color: color() || 'transparent' }"></span>
-      <input type="text" aria-label="Colour" autocapitalize="none" autocomplete="off" spellcheck="false" data-bind="textInput: text, css: { 'has-error': !color() }">
+      <input type="text" aria-label="Colour" autocapitalize="none" autocomplete="off" spellcheck="false" data-bind="visible: showInput, textInput: text, css: { 'has-error': color() === undefined }">
     </div>
-    <label>Opacity <input type="range" min="0" max="100" data-bind="textInput: opacity"></label>
-    <div class="color-rows" data-bind="foreach: rows">
+    <label data-bind="visible: showAlpha">Opacity <input type="range" min="0" max="100" data-bind="textInput: opacity"></label>
+    <div class="color-rows" data-bind="visible: showPalette, foreach: rows">
       <div class="color-row" data-bind="foreach: $data">
         <button type="button" class="color-swatch" data-bind="style: { color: $data }, attr: { 'aria-label': $data }, click: $root.pick"></button>
       </div>
     </div>
-    <div class="modal-footer">
+    <div class="modal-footer" data-bind="visible: showButtons">
       <button type="button" class="modal-footer-button cancel left" aria-label="Cancel" data-bind="click: cancel"><span class="icon-reject"></span></button>
-      <button class="modal-footer-button accept right" value="accept" aria-label="Choose" data-bind="enable: color"><span class="icon-accept"></span></button>
+      <button class="modal-footer-button accept right" value="accept" aria-label="Choose" data-bind="enable: color() !== undefined"><span class="icon-accept"></span></button>
     </div>
   </form>
 </dialog>`;
@@ -52,30 +81,32 @@ export const colorPickerBinding: ko.BindingHandler<ColorPickerOptions> = {
     ko.computed(show, undefined, { disposeWhenNodeIsRemoved: element });
     element.after(button);
     lifetime.add(() => button.remove());
-    lifetime.listen(button, 'click', async () => {
-      if (element.disabled) return;
-      const palette = binding.options?.palette ?? paletteRows;
-      const color = await pickColor(ko.unwrap(binding.color), palette);
-      if (color === undefined || lifetime.hasEnded) return;
+    const write = (color: string) => {
+      if (lifetime.hasEnded) return;
       if (ko.isObservable(binding.color)) binding.color(color);
       else binding.color = color;
+    };
+    lifetime.listen(button, 'click', () => {
+      if (!element.disabled) openPicker(ko.unwrap(binding.color), { ...defaults, ...binding.options }, write);
     });
   },
 };
 
-/** Answers the chosen colour, or nothing when the user cancels. */
-function pickColor(initial: string, palette: readonly (readonly string[])[]): Promise<string | undefined> {
-  const recentColors = readRecentColors();
+function openPicker(initial: string, settings: PickerSettings, write: (color: string) => void): void {
+  const { allowEmpty, showAlpha, showButtons, palette, localStorageKey, preferredFormat } = settings;
+  const format = formats[preferredFormat];
+  const recentColors = localStorageKey ? readRecentColors(localStorageKey) : [];
   const start = readColor(initial) ?? { hex: '#000000', opacity: 100 };
-  const text = ko.observable(start.hex);
+  const text = ko.observable(allowEmpty && !initial ? '' : format(start.hex));
   const opacity = ko.observable<number | string>(start.opacity);
   const color = ko.pureComputed(() => {
+    if (allowEmpty && text().trim() === '') return '';
     const typed = readColor(text());
-    return typed && toRgbText(typed.hex, (typed.opacity * Number(opacity())) / 100);
+    return typed && toRgbText(typed.hex, showAlpha ? (typed.opacity * Number(opacity())) / 100 : 100);
   });
   const pick = (picked: string) => {
     const next = readColor(picked) ?? start;
-    text(next.hex);
+    text(format(next.hex));
     opacity(next.opacity);
   };
 
@@ -83,6 +114,7 @@ function pickColor(initial: string, palette: readonly (readonly string[])[]): Pr
   document.body.append(dialog);
   const rows = [recentColors, ...palette];
   const viewModel = {
+    ...settings,
     initial,
     text,
     opacity,
@@ -94,14 +126,22 @@ function pickColor(initial: string, palette: readonly (readonly string[])[]): Pr
   };
   ko.applyBindings(viewModel, dialog);
   dialog.showModal();
-  return new Promise((resolve) => {
-    dialog.addEventListener('close', () => {
-      const chosen = dialog.returnValue === 'accept' ? color() : undefined;
-      if (chosen !== undefined)
-        keepRecentColors([chosen, ...recentColors.filter((recent) => recent !== chosen)]);
-      ko.removeNode(dialog);
-      resolve(chosen);
-    });
+  let chosen: string | undefined;
+  const choose = () => {
+    chosen = color() ?? chosen;
+    if (chosen !== undefined) write(chosen);
+  };
+  if (!showButtons) {
+    color.subscribe(choose);
+    // The backdrop counts as the dialog itself, whose own box the form fills.
+    dialog.addEventListener('click', ({ target }) => target === dialog && dialog.close());
+  }
+  dialog.addEventListener('close', () => {
+    if (dialog.returnValue === 'accept') choose();
+    ko.removeNode(dialog);
+    if (!chosen || !localStorageKey) return;
+    const colors = [chosen, ...recentColors.filter((recent) => recent !== chosen)];
+    localStorage.setItem(localStorageKey, colors.slice(0, recentColorsCount).join(';'));
   });
 }
 
@@ -128,10 +168,7 @@ function toRgbText(hex: string, opacity: number): string {
   return opacity === 100 ? `rgb(${parts})` : `rgba(${parts}, ${opacity / 100})`;
 }
 
-function readRecentColors(): string[] {
-  const colors = (localStorage.getItem(recentColorsKey) ?? '').split(';');
+function readRecentColors(key: string): string[] {
+  const colors = (localStorage.getItem(key) ?? '').split(';');
   return colors.filter((color) => readColor(color) !== undefined);
 }
-
-const keepRecentColors = (colors: readonly string[]): void =>
-  localStorage.setItem(recentColorsKey, colors.slice(0, recentColorsCount).join(';'));

@@ -35,6 +35,22 @@ it('keeps a slider in step with its observables and reports the end of a slide',
   expect(viewModel.setOpacity).toHaveBeenCalledWith({ value: 80 });
 });
 
+it('gives a slider a knob for each number of a list', () => {
+  const viewModel = { range: ko.observable<unknown>([2, '7.2']), max: ko.observable(10), onStop: vi.fn() };
+  const element = render(
+    '<input data-bind="slider: { value: range, maxValue: max, slideStop: onStop }">',
+    viewModel,
+  );
+  const knobs = () => [...element.querySelectorAll('input')];
+  expect(knobs().map(({ value }) => value)).toEqual(['2', '7']);
+  viewModel.max(50);
+  knobs()[1]!.value = '40';
+  knobs()[1]!.dispatchEvent(new Event('change'));
+  expect(viewModel.onStop).toHaveBeenCalledExactlyOnceWith({ value: [2, 40] });
+  viewModel.range(5);
+  expect(knobs().map(({ value }) => value)).toEqual(['5']);
+});
+
 describe('webgis-sortable', () => {
   it.each([
     { config: {}, position: 0 },
@@ -93,8 +109,9 @@ describe('featureSetIn', () => {
 });
 
 describe('colorPicker', () => {
-  const open = (color: ko.Observable<string>) => {
-    const element = render('<input data-bind="value: color, colorPicker: { color: color }">', { color });
+  const open = (color: ko.Observable<string>, options = {}) => {
+    const binding = 'value: color, colorPicker: { color: color, options: options }';
+    const element = render(`<input data-bind="${binding}">`, { color, options });
     element.querySelector<HTMLElement>('.color-button')?.click();
     return document.querySelector('dialog')!;
   };
@@ -114,6 +131,31 @@ describe('colorPicker', () => {
     picker.querySelector<HTMLElement>('[value="accept"]')?.click();
     await vi.waitFor(() => expect(color()).toBe('rgba(0, 128, 128, 0.5)'));
     expect(open(color).querySelector('.color-row button')?.ariaLabel).toBe('rgba(0, 128, 128, 0.5)');
+  });
+
+  it.each([
+    ['showInput', '[type="text"]'],
+    ['showAlpha', 'label'],
+    ['showPalette', '.color-rows'],
+    ['showInitial', '.color-now > button'],
+    ['showButtons', '.modal-footer'],
+  ])('leaves out one part without %s', (option, part) => {
+    const picker = open(ko.observable('red'), { [option]: false });
+    expect([...picker.querySelectorAll('[style*="display: none"]')]).toEqual([picker.querySelector(part)]);
+  });
+
+  it('without buttons writes each change at once, also no colour, and keeps the last under its own key', async () => {
+    const color = ko.observable('#ff0000');
+    const options = { showButtons: false, allowEmpty: true, preferredFormat: 'rgb', localStorageKey: 'own' };
+    const picker = open(color, options);
+    const text = picker.querySelector('input')!;
+    expect(text.value).toBe('rgb(255, 0, 0)');
+    fill(text, '');
+    expect(color()).toBe('');
+    fill(text, 'blue');
+    expect(color()).toBe('rgb(0, 0, 255)');
+    picker.click();
+    await vi.waitFor(() => expect(localStorage.getItem('own')).toBe('rgb(0, 0, 255)'));
   });
 
   it('refuses what is no colour and keeps the old one when cancelled', async () => {

@@ -70,6 +70,13 @@ const statusOf = (name: string) => row(name).querySelector('.layer-status')!.tex
 const slider = () => document.querySelector<HTMLInputElement>('.layer-opacity input')!;
 
 describe('the list', () => {
+  it('keeps its rows at the end of a drag, and refuses what is no event', async () => {
+    const { panel } = await open(['A', 'B']);
+    panel.onSortEnd({ item: row('A'), oldIndex: 1, newIndex: 0 });
+    expect([names(), panel.isEditable()]).toEqual([['B', 'A'], false]);
+    expect(() => panel.onSortEnd(undefined)).toThrow('InvalidArgument: Invalid event provided');
+  });
+
   it('shows the uppermost layer first and follows edits at any depth and another legend', async () => {
     const { legend, entry } = await open(['A', ['Group', 'B', ['Inner', 'C']], 'D']);
     expect(names()).toEqual(['D', 'Group', 'Inner', 'C', 'B', 'A']);

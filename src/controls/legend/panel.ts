@@ -16,6 +16,8 @@ export interface LegendPanelInputs extends LegendItemInputs {
     Listenable<LegendEvents> &
     Pick<ActiveLegendHandle, 'getLegendEntries'>;
   readonly legendStatusProvider: LegendItemInputs['legendStatusProvider'] & Listenable<LegendStatusEvents>;
+  /** For templates that let the user reorder the layers. The shipped ones don't. */
+  readonly isEditable?: boolean;
 }
 
 const description = `
@@ -88,6 +90,8 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
   /** The id of the dataset whose layers show their options. */
   readonly expandedObservable = ko.observable<unknown>(null);
 
+  readonly isEditable: ko.Observable<boolean>;
+
   protected readonly emptyLegendMessage: string;
   protected readonly unreadableMessage: string;
   protected readonly loadingMessage: string;
@@ -105,6 +109,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
 
   constructor(private readonly inputs: LegendPanelInputs) {
     super();
+    this.isEditable = ko.observable(inputs.isEditable ?? false);
     const text = (key: string) => inputs.i18n.getTranslation('Bootstrap.LegendPanel', key);
     this.emptyLegendMessage = text('Legend is empty');
     this.unreadableMessage = inputs.i18n.getTranslation(
@@ -135,6 +140,9 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
     this.followStatus();
     this.inputs.lifetime.add(() => cancelAnimationFrame(this.nextFrame ?? 0));
   };
+
+  /** For a sortable list, after a drag. That moves no row itself: the rows follow the legend's own change. */
+  readonly onSortEnd = (event: unknown): void => checkThat(isObject(event), 'Invalid event provided');
 
   readonly show = (): void => this.setVisibility(true);
   readonly hide = (): void => this.setVisibility(false);
