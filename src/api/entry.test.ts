@@ -1,14 +1,20 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { Lifetime } from '../kernel/lifetime';
+import type { ApiModules, Jzt } from './contract';
 import { type ApiEntry, installApiEntry } from './entry';
-import { type Jzt, Version } from './version';
+import { Version } from './version';
 
 let jzt: ApiEntry;
 beforeEach(() => {
   jzt = installApiEntry();
 });
 
-const createVersion = (apiModules: Record<string, unknown> = {}) =>
-  new Version({ appInfo: { version: '16.1.0' }, apiModules });
+const createVersion = (apiModules: object = {}, lifetime = new Lifetime()) =>
+  new Version({
+    appInfo: { version: '16.1.0' },
+    loadApiModules: async () => apiModules as ApiModules,
+    lifetime,
+  });
 
 /** What a loaded configuration does: every callback has run when it is done. */
 const load = (version = createVersion()) => Promise.all(jzt.__start(version));
@@ -35,6 +41,16 @@ describe('registering', () => {
     await callback.mock.calls[0]![0].ready('v1.0', callback);
     await load();
     expect(callback).toHaveBeenCalledTimes(4);
+  });
+
+  test('between two maps waits for the next', async () => {
+    const lifetime = new Lifetime();
+    await load(createVersion({}, lifetime));
+    lifetime.end();
+    const callback = vi.fn();
+    await jzt.ready('v1.0', callback);
+    await load();
+    expect(callback).toHaveBeenCalledOnce();
   });
 
   test('takes a callback alone, with a warning, and nothing without one', async () => {

@@ -1,68 +1,53 @@
 import { isObject } from '../kernel/checks';
+import { type OnFirstUse, onFirstUse } from '../kernel/first-use';
+import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
-import { type FireCallback, fireCallback } from './callbacks';
+import { fireCallback } from './callbacks';
+import type { ApiModules, Jzt } from './contract';
+import type { ApiMember } from './members';
 
 const logger = getLogger('jzt');
-
-/**
- * A member of the API that has something to prepare or to wait for. Operations are own members, not methods of a
- * class, so that scripts can list them.
- */
-export interface ApiMember {
-  getReadyPromise(): Promise<unknown>;
-  __initialize(fireCallback: FireCallback): void;
-}
-
-/** The API as scripts see it: the members, some of them grouped, and what every version has. */
-export interface Jzt {
-  readonly version: string;
-  readonly apiversion: string;
-  ready(...registration: unknown[]): unknown;
-  getReadyPromise(): Promise<unknown>;
-  readonly [member: string]: unknown;
-}
 
 export type ApiCallback = (api: Jzt) => unknown;
 
 export interface ApiInputs {
   readonly appInfo: { readonly version: string };
-  readonly apiModules: Readonly<Record<string, unknown>>;
+  readonly loadApiModules: () => Promise<ApiModules>;
+  readonly lifetime: Lifetime;
 }
 
 /** The versions of the API over one loaded configuration. Each is made when a script first asks for it. */
 export class Version {
-  private readonly roots = new Map<string, Jzt>();
+  private readonly roots: ReadonlyMap<string, OnFirstUse<Jzt>>;
 
-  constructor(private readonly inputs: ApiInputs) {}
+  constructor(private readonly inputs: ApiInputs) {
+    this.roots = new Map([['v1.0', onFirstUse(inputs.lifetime, () => createApiRoot(inputs))]]);
+  }
 
   /** Calls back once all members are ready; answers a promise of what the callback answers. */
   readonly ready = (version: string, callback: ApiCallback): Promise<unknown> => {
-    const root = this.getRoot(version);
-    return root.getReadyPromise().then(() => callback(root));
+    const getRoot = this.roots.get(version);
+    if (getRoot === undefined) throw new Error(`API in version ${version} doesn't exist`);
+    // Who registers between two maps is called by the load of the next.
+    return this.inputs.lifetime.hasEnded ? Promise.resolve() : getRoot().then(callback);
   };
-
-  private getRoot(version: string): Jzt {
-    const create = rootCreators.get(version);
-    if (create === undefined) throw new Error(`API in version ${version} doesn't exist`);
-    const root = this.roots.get(version) ?? create(this.inputs);
-    this.roots.set(version, root);
-    return root;
-  }
 }
 
-const rootCreators = new Map<string, (inputs: ApiInputs) => Jzt>([['v1.0', createApiRoot]]);
-
-function createApiRoot({ appInfo, apiModules }: ApiInputs): Jzt {
+async function createApiRoot({ appInfo, loadApiModules }: ApiInputs): Promise<Jzt> {
+  const apiModules = await loadApiModules();
   logger.debug('Initializing jzt API [BEGIN]');
   const readiness = Promise.all(initializeMembers(apiModules));
   logger.debug('Initializing jzt API [END]');
-  return {
+  const root = {
     ...apiModules,
     version: appInfo.version,
-    apiversion: 'v1.0',
-    ready: globalThis.jzt.ready as Jzt['ready'],
+    apiversion: 'v1.0' as const,
+    ready: globalThis.jzt.ready,
     getReadyPromise: () => readiness,
+    __fireCallback: fireCallback,
   };
+  await readiness;
+  return root;
 }
 
 /** Answers what there is to wait for. A group is a member whose own members are initialized. */

@@ -1,5 +1,4 @@
 import { fromEvent } from 'rxjs';
-import { createUserApi } from '../api/user';
 import { Version } from '../api/version';
 import { createData } from '../data';
 import type { Control } from '../interaction/control';
@@ -123,7 +122,7 @@ export async function createMapApplication(
   connectModes({ modes, controls: all, backButtonEventStream, lifetime });
   connectGestures({ gestures, controls: all, modes, extensions, lifetime });
 
-  const apiModules = { user: createUserApi(shell) };
-  const version = new Version({ appInfo: { version: '16.1.0' }, apiModules });
+  const loadApiModules = async () => (await import('../api/modules')).createApiModules(rooms, shared);
+  const version = new Version({ appInfo: { version: '16.1.0' }, loadApiModules, lifetime });
   return { webgisApplication: workspace.webgisApplication, jzt: { version }, offline: data };
 }

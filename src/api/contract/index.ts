@@ -1,0 +1,26 @@
+// The files of this folder are all that script authors see: the build joins them into one declaration file. So they
+// hold nothing but types, import only each other, and their comments are written for those authors.
+import type { ConfigurationApi, UserApi } from './session';
+
+export interface ApiModules {
+  readonly configuration: ConfigurationApi;
+  readonly user: UserApi;
+}
+
+/** What a script can do with the map of one configuration. Once another is loaded, its operations fail. */
+export interface Jzt extends ApiModules, JztEntry {
+  /** The application's. */
+  readonly version: string;
+  readonly apiversion: 'v1.0';
+}
+
+/** The global object `jzt`, also named `$JZ`. */
+export interface JztEntry {
+  /**
+   * The callback runs after each load of a configuration, and at once if one is loaded. The load waits for a promise
+   * that it answers, and fails if it fails.
+   */
+  ready(version: 'v1.0', callback: (api: Jzt) => unknown): Promise<unknown> | undefined;
+  /** @deprecated Name the version. */
+  ready(callback: (api: Jzt) => unknown): Promise<unknown> | undefined;
+}
