@@ -22,6 +22,8 @@ import {
   SearchRecordsetProvider,
 } from './recordsets/recordset-providers';
 import { createRecordsetFactory } from './recordsets/recordset-table';
+import { FeatureRepositoryProvider } from './stores/repository-provider';
+import type { StoreClientPattern, StorePattern } from './stores/store';
 
 export interface DataInputs {
   readonly models: Models;
@@ -31,6 +33,8 @@ export interface DataInputs {
   readonly lifetime: Lifetime;
   /** For further kinds of description; they stand ahead of the built-in ones. */
   readonly extendedRecordsetFactoryPatterns?: readonly RecordsetPattern[];
+  readonly extendedFeatureStoreFactoryPatterns?: readonly StorePattern[];
+  readonly extendedFeatureStoreClientFactoryPatterns?: readonly StoreClientPattern[];
 }
 
 /** Where the features of one configuration load come from, and what is done to them. */
@@ -41,6 +45,8 @@ export function createData({
   shell,
   lifetime,
   extendedRecordsetFactoryPatterns = [],
+  extendedFeatureStoreFactoryPatterns = [],
+  extendedFeatureStoreClientFactoryPatterns = [],
 }: DataInputs) {
   const offline = createOffline({ models, services, platform: shell.platform, lifetime });
   const featureSourceDescriptionProvider = new FeatureSourceDescriptionProvider(
@@ -53,6 +59,16 @@ export function createData({
     changeHandleTransitorySetManager,
     featureSourceDescriptionProvider,
   );
+  const blobStore = new BlobStore(shell);
+  const featureRepositoryProvider = new FeatureRepositoryProvider({
+    models,
+    services,
+    blobStore,
+    featureSourceDescriptionProvider,
+    lifetime,
+    extendedFeatureStoreFactoryPatterns,
+    extendedFeatureStoreClientFactoryPatterns,
+  });
   const recordsetManager = new RecordsetManager(
     createRecordsetFactory({
       models,
@@ -71,8 +87,9 @@ export function createData({
   return {
     dbManager: offline.dbManager,
     gpkgImageProvider: offline.gpkgImageProvider,
-    blobStore: new BlobStore(shell),
+    blobStore,
     featureSourceDescriptionProvider,
+    featureRepositoryProvider,
     recordsetManager,
     idProviderRecordsetDecoratorFactory,
     /** All its features have ids. */

@@ -21,12 +21,18 @@ export class FeatureSourceDescriptionProvider {
   readonly getByMoniker = async (moniker: string): Promise<FeatureSourceModel> => {
     checkIfIsNonEmptyString('moniker', moniker);
     try {
-      return (await this.findShown(moniker)) ?? (await this.findConfigured(moniker));
+      return await this.getDeclaredByMoniker(moniker);
     } catch (error) {
       const introduced = this.introduced.get(moniker);
       if (introduced === undefined) throw error;
       return introduced;
     }
+  };
+
+  /** Only what legend or document name. Writes need that: a description that was introduced may be another service's. */
+  readonly getDeclaredByMoniker = async (moniker: string): Promise<FeatureSourceModel> => {
+    checkIfIsNonEmptyString('moniker', moniker);
+    return (await this.findShown(moniker)) ?? this.findConfigured(moniker);
   };
 
   /**

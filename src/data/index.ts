@@ -18,3 +18,5 @@ export {
   type SearchRecordsetProvider,
 } from './recordsets/recordset-providers';
 export { RemoteRecordsetCreator } from './recordsets/remote-recordset';
+export type * from './stores/repository';
+export type * from './stores/store';

@@ -11,6 +11,13 @@ export function keepPending<T>(promise: Promise<T>): Promise<T> {
   return promise;
 }
 
+/** Like `Promise.all`, but tells of the first failure only when all the others have ended too. */
+export async function allEnded<const T extends readonly unknown[]>(promises: T) {
+  const all = keepPending(Promise.all(promises));
+  await Promise.allSettled(promises);
+  return all;
+}
+
 export interface Deferred<T> {
   readonly promise: Promise<T>;
   readonly resolve: (value: T | PromiseLike<T>) => void;

@@ -23,7 +23,11 @@ export interface JournalRecord {
 export type Journal = readonly JournalRecord[];
 export type CommitHandler = (journal: Journal) => unknown;
 
-export type Modifier<B> = Operations<B> & { getJournal(): Journal };
+export type Modifier<B> = Operations<B> & {
+  getJournal(): Journal;
+  /** A call enters the journal only when it has ended; this waits for all that were made so far. */
+  whenJournalled(): Promise<void>;
+};
 
 export interface Transaction {
   readonly transactionId: string;
@@ -130,7 +134,10 @@ function operationNames(target: object): string[] {
 function createModifier<B extends object>(builder: B, mutating: readonly string[]): Modifier<B> {
   const journal: JournalRecord[] = [];
   const mutations = new SerialQueue();
-  const modifier: Record<string, unknown> = { getJournal: () => [...journal] };
+  const modifier: Record<string, unknown> = {
+    getJournal: () => [...journal],
+    whenJournalled: () => mutations.run(() => {}),
+  };
   for (const method of operationNames(builder)) {
     modifier[method] = (...args: unknown[]) => {
       const values = keepPending(Promise.all(args));

@@ -27,7 +27,7 @@ import {
 import { type ConnectionClientEntry, ConnectionClientProvider } from './requests/connection-clients';
 import { QaptFeatureInfoClient } from './requests/qapt-client';
 import { QueryFsdProcessor } from './requests/query-preparation';
-import { createWfsClient } from './requests/wfs-client';
+import { createWfsClient, getWfsFeatureTypeMetadata } from './requests/wfs-client';
 import { createWmsClient } from './requests/wms-client';
 
 export type { BackendConnectionManager } from './backend-connection-manager';
@@ -125,6 +125,7 @@ export function createServices({
   return {
     ...detectors,
     wfsClient,
+    wfsFeatureTypeMetadataProvider: { get: getWfsFeatureTypeMetadata },
     wmsClient: createWmsClient(clientInputs),
     qaptFeatureInfoClient: QaptFeatureInfoClient({ ...clientInputs, restClient, qaptDataContractNamespace }),
     formatNegotiator,

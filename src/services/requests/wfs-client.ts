@@ -32,7 +32,7 @@ export interface WfsFeatureTypeMetadata {
 }
 
 /** What requests need to know of a feature type, from its own description. */
-function getWfsFeatureTypeMetadata(featureType: DescriptionAsset): WfsFeatureTypeMetadata {
+export function getWfsFeatureTypeMetadata(featureType: DescriptionAsset): WfsFeatureTypeMetadata {
   const required = (name: keyof WfsFeatureTypeMetadata): string => {
     const value = featureType[name];
     checkIfIsNonEmptyString(`wfsFeatureTypeMetadata.${name}`, value);
