@@ -57,14 +57,14 @@ function boundsOfPositions(positions: readonly number[][]): Bounds | undefined {
   return bounds;
 }
 
-/** The texts don't name a reference system, so the header says that it is undefined. */
-export function fromWkt(text: string): Uint8Array {
+/** The texts don't name a reference system. The system 0 is the undefined one. */
+export function fromWkt(text: string, srsId = 0): Uint8Array {
   const shape = parse(text);
   const bounds = boundsOfPositions(positionsOf(shape.content));
   const envelope = shape.kind === POINT ? undefined : bounds;
   const output = new Output();
   for (const byte of [0x47, 0x50, 0, 1 | (envelope ? 2 : 0) | (bounds ? 0 : 16)]) output.uint8(byte);
-  output.uint32(0);
+  output.uint32(srsId);
   envelope?.forEach(output.float64);
   writeShape(output, shape);
   return Uint8Array.from(output.bytes);

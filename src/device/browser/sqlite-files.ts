@@ -11,7 +11,8 @@ export interface SyncFile {
 }
 
 /** The library's types leave out the members that hold pointers. */
-type StructMembers = sqlite3_vfs & Record<'$xRandomness' | '$xSleep' | '$xCurrentTime', WasmPointer>;
+type StructMembers = sqlite3_vfs &
+  Record<'$xRandomness' | '$xSleep' | '$xCurrentTime' | '$xCurrentTimeInt64', WasmPointer>;
 
 const SECTOR_SIZE = 4096;
 const LONGEST_NAME = 512;
@@ -45,12 +46,14 @@ export function installFiles(
   const io = Object.assign(new capi.sqlite3_io_methods(), { $iVersion: 1 });
   const standard = new capi.sqlite3_vfs(capi.sqlite3_vfs_find(null)) as StructMembers;
   const vfs = Object.assign(new capi.sqlite3_vfs(), {
-    $iVersion: 1,
+    // SQLite asks for the time through a member of the second version.
+    $iVersion: 2,
     $szOsFile: (capi.sqlite3_file as unknown as { structInfo: { sizeof: number } }).structInfo.sizeof,
     $mxPathname: LONGEST_NAME,
     $xRandomness: standard.$xRandomness,
     $xSleep: standard.$xSleep,
     $xCurrentTime: standard.$xCurrentTime,
+    $xCurrentTimeInt64: standard.$xCurrentTimeInt64,
   });
   standard.dispose();
 

@@ -5,7 +5,8 @@ import { getLogger } from '../../kernel/logging';
 import { PromiseMemo } from '../../kernel/memoizator';
 import type { SqlValue } from '../bridge';
 import { fileHandle, isHeld, JOURNALS } from './file-system';
-import { boundsOf, fromWkt, toWkt } from './geopackage-geometry';
+import { GeometryWriter } from './geometry-writer';
+import { boundsOf, toWkt } from './geopackage-geometry';
 import type { SqliteAnswer, SqliteRequest, SqliteResult } from './sqlite';
 import { installFiles, type SyncFile } from './sqlite-files';
 
@@ -16,6 +17,8 @@ const PAUSE = 100;
 
 const files = new Map<string, SyncFile>();
 const databases = new PromiseMemo<string, Database>();
+
+const geometryWriter = new GeometryWriter();
 
 const loading = loadSqlite();
 
@@ -47,13 +50,16 @@ const actions = {
 
   run: async ({ path, statement = '', values = [] }: SqliteRequest): Promise<SqliteResult> => {
     const database = await databaseAt(path);
+    const { capi } = await loading;
     const changesBefore = database.changes(true);
-    const rows = database.exec({
-      sql: statement,
-      ...(values.length > 0 && { bind: [...values] }),
-      rowMode: 'object',
-      returnValue: 'resultRows',
-    });
+    const rows = geometryWriter.during(capi, database, statement, () =>
+      database.exec({
+        sql: statement,
+        ...(values.length > 0 && { bind: [...values] }),
+        rowMode: 'object',
+        returnValue: 'resultRows',
+      }),
+    );
     return {
       rows: rows.map((row) =>
         Object.fromEntries(Object.entries(row).map(([name, value]) => [name, plain(value)])),
@@ -139,7 +145,7 @@ function addSpatialFunctions(database: Database): void {
   const isText = (value: unknown) => typeof value === 'string';
   const isGeometry = (value: unknown) => value instanceof Uint8Array;
 
-  add('ST_GeomFromText', isText, fromWkt);
+  add('ST_GeomFromText', isText, geometryWriter.fromText);
   add('ST_AsText', isGeometry, orNull(toWkt));
   const bounds = orNull(boundsOf);
   add('ST_IsEmpty', isGeometry, (geometry) => (bounds(geometry) ? 0 : 1));

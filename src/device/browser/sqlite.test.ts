@@ -77,6 +77,38 @@ test('writes features as the file itself, with its indexes', async () => {
   expect(await rowsOf(later, 'SELECT maxy FROM rtree_roads_geom WHERE id = 1')).toEqual([{ maxy: 4 }]);
 });
 
+test.each([
+  ['INSERT INTO "Hydrants" (fid, geom) VALUES (99, ST_GeomFromText(?))', 'hydrants', 'E6100000'],
+  [
+    'UPDATE main.parcels_3857 SET fid = 99, geom = ST_GeomFromText(?) WHERE fid = 1',
+    'parcels_3857',
+    '110F0000',
+  ],
+])('names the reference system of its column in a geometry: %s', async (statement, table, system) => {
+  const database = await open();
+  await run(database, statement, 'POINT (1 2)');
+  const header = `SELECT hex(substr(geom, 5, 4)) AS system FROM ${table} WHERE fid = 99`;
+  expect(await rowsOf(database, header)).toEqual([{ system }]);
+});
+
+test('writes no geometry into a file that stores them in another form, but its attributes', async () => {
+  const database = await open();
+  await run(database, 'CREATE TABLE geometry_columns (f_table_name); CREATE TABLE wells (geom, name)');
+  await run(database, "INSERT INTO wells VALUES (x'01', 'old')");
+  await expect(run(database, 'UPDATE wells SET geom = ST_GeomFromText(?)', 'POINT (1 2)')).rejects.toThrow(
+    'only to GeoPackages',
+  );
+  await run(database, "UPDATE wells SET name = 'new'");
+  expect(await rowsOf(database, 'SELECT hex(geom) AS geom, name FROM wells')).toEqual([
+    { geom: '01', name: 'new' },
+  ]);
+});
+
+test('knows the time, for which defaults and triggers ask', async () => {
+  const [row] = await rowsOf(await open(), "SELECT unixepoch('now') AS seconds");
+  expect(Math.abs(Number(row!.seconds) - Date.now() / 1000)).toBeLessThan(600);
+});
+
 test('delivers pictures as Base64 text, also from a file with a shared journal', async () => {
   const tilesPath = `${base}data/tiles.gpkg`;
   await install(tiles, tilesPath, (bytes) => bytes.fill(2, 18, 20));
