@@ -4,8 +4,10 @@ import {
   checkIfIsObject,
   checkThat,
   isAbsent,
+  isObject,
   type PlainObject,
 } from '../../kernel/checks';
+import { ownMember } from '../../kernel/objects';
 import type { DescriptionAsset } from '../../services';
 import { described, fsdSatisfyAnyPattern } from '../recordsets/patterns';
 import { conditionOf, identifier, joined, type SqlStatement, sql } from './sql-conditions';
@@ -80,7 +82,7 @@ interface Writing {
 const writers = {
   insert(writing: Writing): SqlStatement {
     const assignments = assignmentsOf(writing, { isInsert: true });
-    const list = (part: keyof Assignment) =>
+    const list = (part: 'column' | 'value') =>
       joined(
         assignments.map((one) => one[part]),
         ', ',
@@ -107,32 +109,38 @@ const writers = {
 /** A column's own type makes a number of the text again. */
 const asText = (value: unknown): string | null => (isAbsent(value) ? null : String(value));
 
-interface Assignment {
-  readonly column: SqlStatement;
-  readonly value: SqlStatement;
+const truthValues: Readonly<Record<string, string>> = { true: '1', false: '0' };
+
+function attributeValue(schema: QuerySchema, column: string, given: unknown): SqlStatement {
+  checkThat(!isObject(given), `the value of ${column} must not be a list or a record`);
+  const text = asText(given);
+  // Other tools read the text "true" as false.
+  const truth = text !== null && schema.isBoolean(column) ? ownMember(truthValues, text) : undefined;
+  return sql`${(truth as string | undefined) ?? text}`;
 }
 
-/** What the record has and the table hasn't is left out. */
-function assignmentsOf(
-  { table, schema, record }: Writing,
-  { isInsert }: { isInsert: boolean },
-): Assignment[] {
-  return Object.entries(record).flatMap(([key, given]): Assignment[] => {
-    const text = asText(given);
+/**
+ * The value for each column. What the record has and the table hasn't is left out. So is an attribute in the
+ * geometry's column: a row whose geometry can't be read has a null there, which would erase it.
+ */
+function assignmentsOf({ table, schema, record }: Writing, { isInsert }: { isInsert: boolean }) {
+  const assignments = new Map<string, SqlStatement>();
+  for (const [key, given] of Object.entries(record)) {
     if (key === 'geometry') {
-      return [{ column: identifier(schema.geometryColumn), value: sql`ST_GeomFromText(${text})` }];
+      if (!isAbsent(given)) assignments.set(schema.geometryColumn, sql`ST_GeomFromText(${asText(given)})`);
+    } else if (isInsert && key === 'remoteId' && table.remoteId && isRemoteId(given)) {
+      assignments.set(schema.column(table.remoteId), sql`${asText(given)}`);
+    } else if (isInsert || key !== 'localId') {
+      for (const column of schema.attributeColumns(key)) {
+        assignments.set(column, attributeValue(schema, column, given));
+      }
     }
-    // An id with "local_" in it is a stand-in for one that no remote source has given yet.
-    const isRemoteId = isInsert && key === 'remoteId' && text !== null && !text.includes('local_');
-    const columns =
-      isRemoteId && table.remoteId
-        ? [schema.column(table.remoteId)]
-        : schema.queryFieldProperties
-            .filter(({ name, alias }) => name === key || alias === key)
-            .map(({ name }) => name);
-    return columns.map((column) => ({ column: identifier(column), value: sql`${text}` }));
-  });
+  }
+  return [...assignments].map(([column, value]) => ({ column: identifier(column), value }));
 }
+
+/** An id with "local_" in it is a stand-in for one that no remote source has given yet. */
+const isRemoteId = (id: unknown): boolean => !isAbsent(id) && !String(id).includes('local_');
 
 function rowCondition({ table, schema, record: { localId, remoteId } }: Writing): SqlStatement {
   const [name, id] =

@@ -91,6 +91,7 @@ export interface RecordsetSchema {
   readonly name: string;
   /** In the table's order and spelling. */
   readonly columns: readonly string[];
+  readonly booleanColumns: readonly string[];
   /** The integer key, by which a spatial index names rows. */
   readonly rowKey: string | undefined;
   /** The tables of the spatial indexes that the file has for this table, and perhaps for others. */
@@ -123,6 +124,7 @@ async function readSchema(database: Database, name: string): Promise<RecordsetSc
   return {
     name,
     columns: columns.map((column) => String(column.name)),
+    booleanColumns: columns.filter(({ type }) => /^bool/i.test(String(type))).map(({ name }) => String(name)),
     rowKey: hasRowKey ? String(key?.name) : undefined,
     spatialIndexes: indexes.map((index) => String(index.name)),
   };
@@ -172,6 +174,19 @@ export class QuerySchema {
 
   getName(): string {
     return this.schema.name;
+  }
+
+  /** Where an attribute of that name or alias is written. */
+  attributeColumns(key: string): string[] {
+    return this.queryFieldProperties
+      .filter(
+        ({ name, alias, type }) => type !== 'geometry' && (isSameName(name, key) || isSameName(alias, key)),
+      )
+      .map(({ name }) => name);
+  }
+
+  isBoolean(column: string): boolean {
+    return this.schema.booleanColumns.includes(column);
   }
 
   /** The column of that name or alias. */
