@@ -8,15 +8,20 @@ import { Lifetime } from '../kernel/lifetime';
 import { SCHEMA_V10 } from '../model/document/schema-versions';
 import { modelsOf } from '../model/models.fixture';
 import type { FeatureSourceModel } from '../model/sources/source-kit';
-import { createServices } from '../services';
+import { createServices, type Services } from '../services';
 import { createWorkspace } from '../workspace';
 import { createData, type DataInputs } from './compose';
 import type { Recordset } from './recordsets/recordset';
 
+interface ContextInputs extends Partial<DataInputs> {
+  readonly platform?: Platform;
+  readonly replacedServices?: Partial<Services>;
+}
+
 /** What tests ask: all rooms down to this one, over one document. */
 export function createDataContext(
   document: PlainObject = {},
-  { platform = {} as Platform, ...inputs }: Partial<DataInputs> & { platform?: Platform } = {},
+  { platform = {} as Platform, replacedServices, ...inputs }: ContextInputs = {},
 ) {
   const lifetime = new Lifetime();
   onTestFinished(() => lifetime.end());
@@ -31,7 +36,7 @@ export function createDataContext(
   const workspace = createWorkspace({ models, services, activeSearchHandleMain: { loadModel: () => {} } });
   const data = createData({
     models,
-    services,
+    services: { ...services, ...replacedServices },
     workspace,
     shell: { platform } as DataInputs['shell'],
     lifetime,

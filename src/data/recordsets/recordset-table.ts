@@ -1,7 +1,9 @@
-import { Factory } from '../../kernel/factories';
+import type { PlainObject } from '../../kernel/checks';
+import { Factory, type Pattern } from '../../kernel/factories';
 import type { Models } from '../../model/models';
 import type { Services } from '../../services';
 import type { ChangeHandleManager } from '../changes/change-handles';
+import { WfsJoinRecordsetCreator } from './join-recordset';
 import { MergeRecordsetCreator } from './merge-recordset';
 import { described } from './patterns';
 import { PendingChangesRecordsetCreator } from './pending-changes-recordset';
@@ -11,10 +13,18 @@ import { RemoteRecordsetCreator } from './remote-recordset';
 
 interface RecordsetTableInputs {
   readonly models: Pick<Models, 'modelManager'>;
-  readonly services: Pick<Services, 'wfsClient' | 'wmsClient' | 'qaptFeatureInfoClient'>;
+  readonly services: Pick<Services, 'wfsClient' | 'wmsClient' | 'qaptFeatureInfoClient' | 'filterConverter'>;
   readonly changeHandleTransitorySetManager: ChangeHandleManager;
   readonly extendedRecordsetFactoryPatterns: readonly RecordsetPattern[];
 }
+
+/** A query over a join whose left side is a WFS feature type, or a query of one. */
+const joinPatterns = [[], ['query'], ['schemaProjection'], ['query', 'schemaProjection']].flatMap((between) =>
+  [['wfsFeatureType'], ['query', 'wfsFeatureType']].map((left): Pattern => {
+    const join: PlainObject = { type: 'join', leftSource: { source: described(left, 'wfsService')[0] } };
+    return [['query', ...between].reduceRight((source, type) => ({ type, source }), join)];
+  }),
+);
 
 /** Which recordset reads which description. The first row that matches wins; what none can read is empty. */
 export function createRecordsetFactory({
@@ -30,6 +40,7 @@ export function createRecordsetFactory({
   );
   const wfs = RemoteRecordsetCreator(services.wfsClient);
   const wms = RemoteRecordsetCreator(services.wmsClient);
+  const join = WfsJoinRecordsetCreator(wfs, services.filterConverter);
   return new Factory([
     ...extendedRecordsetFactoryPatterns,
     { pattern: described(['query', 'inMemoryStore']), creator: pendingChanges },
@@ -42,6 +53,7 @@ export function createRecordsetFactory({
       pattern: described(['qaptFeature', 'query', 'qaptLayer']),
       creator: RemoteRecordsetCreator(services.qaptFeatureInfoClient),
     },
+    ...joinPatterns.map((pattern) => ({ pattern, creator: join })),
     { creator: () => emptyRecordset },
   ]);
 }
