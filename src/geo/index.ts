@@ -11,4 +11,5 @@ export * from './feature';
 export * from './geometry';
 export { GeometryHelper } from './geometry-helper';
 export { converterBetween } from './map-space-transformer';
+export { transformFeatures } from './transform-features';
 export { UtmQuobe } from './utm';

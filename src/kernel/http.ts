@@ -9,6 +9,8 @@ export interface HttpRequest {
   readonly entity?: unknown;
   readonly headers?: Readonly<Record<string, string>> | undefined;
   readonly signal?: AbortSignal | undefined;
+  /** Whether the browser may answer from a copy. */
+  readonly cache?: RequestCache | undefined;
   /** Called whenever a piece of the answer arrives. */
   readonly onProgress?: (() => void) | undefined;
 }
@@ -68,6 +70,13 @@ export const bodyOnly =
 
 export const mediaType = (contentType = ''): string => contentType.split(';', 1)[0]!.trim().toLowerCase();
 
+/** So far into a text a web page has shown that it is one. */
+export const pageStart = 512;
+
+/** Networks that want a sign-in send their page in place of any answer. JSON may only quote one. */
+export const beginsAsPage = (text: string): boolean =>
+  /^(?!\s*[[{]).*<(!doctype html|html|head|body|meta)\b/is.test(text.slice(0, pageStart));
+
 const isText = (type: string): boolean =>
   type === '' || /^text\/|[/+](json|xml|gml)$|\.gml\b|_xml$|javascript|x-www-form-urlencoded/.test(type);
 
@@ -82,6 +91,7 @@ const fetchTransport: Send = async (request) => {
       headers: { ...headers },
       body: (entity ?? null) as BodyInit | null,
       signal: signal ?? null,
+      cache: request.cache ?? 'default',
     });
     bytes = await readBody(response, request.onProgress);
   } catch (error) {

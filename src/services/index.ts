@@ -25,6 +25,7 @@ import {
   FormatNegotiator,
 } from './requests/answers';
 import { type ConnectionClientEntry, ConnectionClientProvider } from './requests/connection-clients';
+import { createGeoJsonFileClients } from './requests/geojson-file-clients';
 import { QaptFeatureInfoClient } from './requests/qapt-client';
 import { QueryFsdProcessor } from './requests/query-preparation';
 import { createWfsClient, getWfsFeatureTypeMetadata } from './requests/wfs-client';
@@ -128,6 +129,7 @@ export function createServices({
     wfsFeatureTypeMetadataProvider: { get: getWfsFeatureTypeMetadata },
     wmsClient: createWmsClient(clientInputs),
     qaptFeatureInfoClient: QaptFeatureInfoClient({ ...clientInputs, restClient, qaptDataContractNamespace }),
+    ...createGeoJsonFileClients(clientInputs),
     formatNegotiator,
     filterConverter,
     prepareQuery,

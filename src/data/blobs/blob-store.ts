@@ -9,11 +9,13 @@ import {
 import type { Translator } from '../../kernel/contracts';
 import { errorText } from '../../kernel/errors';
 import {
+  beginsAsPage,
   type HttpClient,
   HttpError,
   type HttpResponse,
   joinPath,
   mediaType,
+  pageStart,
   pathSegment,
 } from '../../kernel/http';
 import { IdGen } from '../../kernel/ids';
@@ -59,9 +61,6 @@ const contentTypeExtensionMap = new Map<unknown, string>([
   ['video/mp4', 'mp4'],
   ['video/x-msvideo', 'avi'],
 ]);
-
-/** So far into a text a web page has shown that it is one. */
-const pageStart = 512;
 
 const logger = getLogger('BlobStore');
 
@@ -168,9 +167,6 @@ const addressOf = (blob: BlobModel): string => joinPath(blob.getServiceUrl(), pa
 
 const isPageType = (contentType: unknown): boolean =>
   typeof contentType === 'string' && mediaType(contentType) === 'text/html';
-
-const beginsAsPage = (text: string): boolean =>
-  /<(!doctype html|html|head|body|meta)\b/i.test(text.slice(0, pageStart));
 
 const responseIn = (error: unknown): HttpResponse | undefined =>
   error instanceof HttpError ? error.response : undefined;

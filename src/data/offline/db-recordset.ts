@@ -1,4 +1,4 @@
-import { type CrsBase, EmptyGeometry, type Feature, FeatureCollection } from '../../geo';
+import { type Feature, transformFeatures } from '../../geo';
 import { checkIfIsObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { getLogger } from '../../kernel/logging';
@@ -44,7 +44,7 @@ export function DbRecordsetCreator(inputs: DbRecordsetInputs): RecordsetCreator 
       const rows = await database.select(statement.sql, statement.params);
       if (rows.length === 0 || signal?.aborted) return [];
       const features = translate(rows, tableCrs, fieldNamesOf(rows[0]!, table));
-      return crs === undefined ? features : transformAll(features, crs, models);
+      return crs === undefined ? features : transformFeatures(features, crs, models.coordinatesTransformer);
     };
     return async (signal) => {
       try {
@@ -62,18 +62,4 @@ export function DbRecordsetCreator(inputs: DbRecordsetInputs): RecordsetCreator 
 function fieldNamesOf(row: Row, { primaryKeyFieldName, geometryColumnName }: TableDescription) {
   const spelt = (name: string | undefined) => Object.keys(row).find((key) => isSameName(key, name));
   return { fidName: spelt(primaryKeyFieldName), geometryFieldName: spelt(geometryColumnName) };
-}
-
-/** All at once; when that fails, one by one, so that a place outside the CRS costs only itself. */
-async function transformAll(features: Feature[], crs: CrsBase, models: DbRecordsetInputs['models']) {
-  const { transformGeometry } = models.coordinatesTransformer;
-  const transformOne = (feature: Feature): Promise<Feature> =>
-    transformGeometry(feature, crs).catch((error) => {
-      logger.warn(`The feature ${feature.getId()} has no place in ${crs.getCode()}`, error);
-      return feature.copyWith(EmptyGeometry, feature.getProperties(), feature.getId());
-    });
-  return transformGeometry(new FeatureCollection(features), crs).then(
-    (collection) => [...collection.getFeatures()],
-    () => Promise.all(features.map(transformOne)),
-  );
 }

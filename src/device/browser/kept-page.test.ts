@@ -117,6 +117,7 @@ test('a file on no list is the server’s while that answers, and its copy while
 test.each<[string, RequestInit, HeadersInit]>([
   ['data/wfs?token=secret', {}, {}],
   ['data/mine.json', { headers: { Authorization: 'Basic secret' } }, {}],
+  ['data/notes.geojson', { cache: 'no-store' }, {}],
   ['data/account.json', {}, { 'Cache-Control': 'private' }],
   ['?service=WMS', {}, {}],
 ])('what a service answers to %s is not kept', async (name, init, headers) => {

@@ -171,8 +171,10 @@ export class KeptPage {
   }
 
   /** A service may live in one of the folders. Its questions, and what it tells one user only, are not the page's. */
-  private mayKeepUnlisted({ url, headers }: Request): boolean {
-    return this.isInFolders(url) && !url.includes('?') && !headers.has('Authorization');
+  private mayKeepUnlisted({ url, headers, cache }: Request): boolean {
+    return (
+      cache !== 'no-store' && this.isInFolders(url) && !url.includes('?') && !headers.has('Authorization')
+    );
   }
 
   private isNamed(address: string, names: readonly string[]): boolean {
