@@ -14,6 +14,7 @@ export const commonConfig = {
       '@noble/hashes/utils.js',
       '@noble/hashes/webcrypto.js',
       'dompurify',
+      'geographiclib-geodesic',
       'knockout',
       'leaflet',
       'proj4',
