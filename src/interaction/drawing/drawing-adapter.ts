@@ -4,6 +4,7 @@ import { checkThat } from '../../kernel/checks';
 import { Factory } from '../../kernel/factories';
 import { IdGen } from '../../kernel/ids';
 import { getLogger, logFailure } from '../../kernel/logging';
+import { SerialQueue } from '../../kernel/queues';
 import type { LegendEntryModelBase } from '../../model/legends/legends';
 import { type DrawingMode, LineDrawingMode, PointDrawingMode, PolygonDrawingMode } from './drawing-modes';
 import type { FeatureSetEditor } from './feature-set-editor';
@@ -29,6 +30,7 @@ const logger = getLogger('FeatureSetDrawingAdapter');
 /** Draws what a stream of steps and positions says into one editor. */
 export class FeatureSetDrawingAdapter {
   private readonly id = IdGen();
+  private readonly turns = new SerialQueue();
   private mode: DrawingMode | undefined;
 
   constructor(private readonly featureSetEditor: FeatureSetEditor) {}
@@ -38,10 +40,11 @@ export class FeatureSetDrawingAdapter {
   /** Done when the stream ends. A step that fails costs only itself. */
   readonly begin = (stream: Observable<DrawingEvent>): Promise<void> =>
     stream.forEach((event) => {
-      this.draw(event).catch(logFailure(logger, `The drawing step "${event.type}"`));
+      this.turns.run(() => this.draw(event)).catch(logFailure(logger, `The drawing step "${event.type}"`));
     });
 
-  readonly clear = (): Promise<unknown> => this.featureSetEditor.clear();
+  /** Waits for the steps before it, which would else be drawn afterwards, and stay. */
+  readonly clear = (): Promise<unknown> => this.turns.run(this.featureSetEditor.clear);
 
   private async draw({ type, position }: DrawingEvent): Promise<void> {
     if (type.startsWith('open-')) {

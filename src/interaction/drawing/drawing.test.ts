@@ -78,6 +78,17 @@ it.each([
   expect(await drawn()).toEqual([]);
 });
 
+it('clears what was put just before, too', async () => {
+  const { adapters, drawn } = setUp();
+  const adapter = await adapters.create();
+  await Promise.all([
+    adapter.begin(steps('open-line 1 2 3')),
+    adapter.clear(),
+    adapter.begin(steps('open-point 4')),
+  ]);
+  await expect.poll(drawn).toEqual([['Point', '4', {}]]);
+});
+
 it('gives each adapter a layer, until it is disposed or its map application ends', async () => {
   const { adapters, zIndexes, lifetime } = setUp();
   const [first] = await Promise.all([adapters.create(), adapters.create()]);

@@ -63,22 +63,25 @@ abstract class PositionMode extends AnnouncingSource<PositionModeEvents> impleme
     this.announce('error', error);
   }
 
-  /** In the display CRS; nothing for a place to which the map cannot go. */
-  protected async placeOnMap(inDegrees: DevicePosition): Promise<DevicePosition | undefined> {
-    // Far from its area, a projection answers nonsense or nothing at all.
-    const position = await this.inputs.positionProvider.toDisplayCrs(inDegrees).catch(() => undefined);
-    if (position === undefined) return undefined;
-    const crs = position.geometry.getCRS();
-    const { west, south, east, north } = crs.getWgs84BBox();
-    const area = encloseBox([west, south, east, north], inDegrees.geometry.getCRS(), crs);
-    return area && isInside(position.geometry.getCoords(), area) ? position : undefined;
-  }
-
   protected moveCamera(geoPosition: Point, height: number): void {
     this.inputs.cameraPositionHandle
       .setCameraPosition({ geoPosition, height }, this.name)
       ?.catch(logFailure(this.logger, 'Moving the camera'));
   }
+}
+
+/** In the display CRS; nothing for a place to which the map cannot go. */
+export async function placeOnMap(
+  inDegrees: DevicePosition,
+  positionProvider: Pick<PositionProvider, 'toDisplayCrs'>,
+): Promise<DevicePosition | undefined> {
+  // Far from its area, a projection answers nonsense or nothing at all.
+  const position = await positionProvider.toDisplayCrs(inDegrees).catch(() => undefined);
+  if (position === undefined) return undefined;
+  const crs = position.geometry.getCRS();
+  const { west, south, east, north } = crs.getWgs84BBox();
+  const area = encloseBox([west, south, east, north], inDegrees.geometry.getCRS(), crs);
+  return area && isInside(position.geometry.getCoords(), area) ? position : undefined;
 }
 
 /** Edges count as inside. */
@@ -119,7 +122,7 @@ export class LocateMe extends PositionMode {
 
   private async findAndMark(run: Lifetime): Promise<DevicePosition | undefined> {
     const { positionProvider, indicator, alerts, lifetime } = this.inputs;
-    const position = await this.placeOnMap(await positionProvider.getCurrentPositionWgs84());
+    const position = await placeOnMap(await positionProvider.getCurrentPositionWgs84(), positionProvider);
     if (run.hasEnded) return undefined;
     if (position === undefined) {
       alerts.show('outside');
@@ -150,7 +153,10 @@ export class PositionTrackingModeController extends PositionMode {
     const { positionProvider, map, alerts } = this.inputs;
     let wasOutside = false;
     const follow = async (inDegrees: DevicePosition): Promise<void> => {
-      const [position, adapter] = await Promise.all([this.placeOnMap(inDegrees), map.getMapAdapter()]);
+      const [position, adapter] = await Promise.all([
+        placeOnMap(inDegrees, positionProvider),
+        map.getMapAdapter(),
+      ]);
       // The map's own height: the camera position doesn't hear of a zoom that closely follows a move of ours.
       const height = await adapter.getHeight();
       const isMoveDue = position !== undefined && (await this.isMoveDue(position.geometry));
