@@ -4,6 +4,7 @@ import { createPosition } from '../controls/position';
 import { createSettings } from '../controls/settings';
 import { createSideBar } from '../controls/side-bar';
 import type { Control, ControlInputs } from '../interaction/control';
+import { createDrawing } from '../interaction/drawing';
 import { createFeatureInfo } from '../interaction/feature-info';
 import { createBackButtonExit } from '../interaction/modes/back-button-exit';
 import { createSelection } from '../interaction/selection';
@@ -22,14 +23,16 @@ export async function createControls(
   createBackButtonExit(inputs);
   const readFeaturePanel = await createFeaturePanel(inputs);
   const featureInfo = createFeatureInfo(inputs, readFeaturePanel);
+  const drawing = createDrawing(inputs);
   const controls = {
+    drawing,
     readFeaturePanel,
     featureInfo,
     searchBar: createSearchBar(inputs, readFeaturePanel, featureInfo),
     legend: createLegend(inputs),
     settings: createSettings(inputs),
     position: await createPosition(inputs),
-    selection: await createSelection(inputs),
+    selection: await createSelection(inputs, drawing),
   };
   const rows = Object.values<Control>(controls).flatMap(({ sideBarPlugins = [] }) => sideBarPlugins);
   return { ...controls, sideBar: createSideBar({ sideBarPlugins: [...startSideBarPlugins, ...rows] }) };

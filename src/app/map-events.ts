@@ -16,7 +16,7 @@ interface GestureWiringInputs {
 
 /**
  * The ways of pointer events. Each layer's features have a group of their own; a tap on the bare map reaches the
- * group "map", but only while taps ask for feature information.
+ * group "map", but only while taps ask for feature information or draw the polygon of a selection.
  */
 export function connectGestures({
   gestures,
@@ -35,17 +35,23 @@ export function connectGestures({
   });
   const mapGroup = eventDispatcherManager.getDispatcherForGroup('map');
   const featureInfoModeFilter = ModeFilter(modes.activeMapSubmodeHandle, 'featureInfo', lifetime);
+  const polygonSelectionModeFilter = ModeFilter(modes.activeSelectionSubmodeHandle, 'polygon', lifetime);
+  const forwardHold: GestureListener = (event) => mapGroup.fireEvent('hold', event);
   const forwardTap: GestureListener = (event) => mapGroup.fireEvent('tap', event);
   extendedMapEventDispatcher.setDefaultEventListener(
     'tap',
     allOf([
       featureInfoModeFilter(forwardTap),
+      polygonSelectionModeFilter(forwardTap),
       extensions.getMapEventDispatcherExtendedTapListener?.(mapGroup),
     ]),
   );
   extendedMapEventDispatcher.setDefaultEventListener(
     'hold',
-    allOf([extensions.getMapEventDispatcherExtendedHoldListener?.(mapGroup)]),
+    allOf([
+      polygonSelectionModeFilter(forwardHold),
+      extensions.getMapEventDispatcherExtendedHoldListener?.(mapGroup),
+    ]),
   );
 }
 

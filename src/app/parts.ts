@@ -1,4 +1,5 @@
 import type { ControlInputs } from '../interaction/control';
+import { onFirstUse } from '../kernel/first-use';
 import type { Search } from '../search';
 import type { StartParts } from '../startup';
 import type { Controls } from './controls';
@@ -10,13 +11,23 @@ export interface Rooms extends ControlInputs {
 }
 
 /** What the controls, an edition and the customization API have in common, made once for each map application. */
-export const shareParts = ({ gestures, positionProvider, temporaryLayers }: Rooms, controls: Controls) => ({
+export const shareParts = (
+  { gestures, positionProvider, temporaryLayers, lifetime }: Rooms,
+  controls: Controls,
+) => ({
   gestures,
   positionProvider,
   temporaryLayers,
   featureInfoEventDispatcher: controls.featureInfo.featureInfoEventDispatcher,
   sideBarGroup: controls.sideBar.sideBarGroup,
   featureSelectionController: controls.selection.featureSelectionController,
+  drawingMapEventDispatcher: controls.drawing.drawingMapEventDispatcher,
+  drawingScenarioBuilderFactory: controls.drawing.drawingScenarioBuilderFactory,
+  createGeometryMessageHandle: controls.drawing.createGeometryMessageHandle,
+  locateMeDrawingDomElementsModeController: controls.drawing.locateMeDrawingDomElementsModeController,
+  measurementCore: onFirstUse(lifetime, async () =>
+    (await import('../interaction/measuring')).createMeasurementCore(),
+  ),
 });
 
 export type SharedParts = ReturnType<typeof shareParts>;
