@@ -131,3 +131,15 @@ test.concurrent('the names for screen readers are translated like all texts', as
   await page.getByRole('dialog', { name: 'Menü' }).getByRole('button', { name: 'Schließen' }).click();
   await press('Legende');
 });
+
+test.concurrent("a layer's credit can't cover the map", async ({ openMap, expect }) => {
+  const cover = '<b id="cover" style="position: fixed; inset: -100vh -100vw; z-index: 99999">Ours</b>';
+  const { page, press } = await openMap(undefined, {
+    change: (document) => {
+      for (const service of document.services) Object.assign(service, { attribution: cover });
+    },
+  });
+  await page.locator('#cover').waitFor({ state: 'attached' });
+  expect(await page.evaluate(() => document.elementFromPoint(180, 370)?.id)).not.toBe('cover');
+  await press('Legend');
+});

@@ -6,7 +6,7 @@ import * as ko from 'knockout';
 import { ExpressionBindingProvider } from './binding-provider';
 import { colorPickerBinding } from './color-picker';
 import { gestureBinding, gestures } from './gestures';
-import { cleanMarkup } from './markup';
+import { showMarkup } from './markup';
 import { defaultValueExtender, listOperations, type ObservableWithDefault } from './observables';
 import { pluginBinding } from './plugins';
 import { sliderBinding } from './slider';
@@ -18,8 +18,8 @@ ko.bindingProvider.instance = new ExpressionBindingProvider();
 Object.assign(ko.bindingHandlers, {
   html: {
     ...ko.bindingHandlers.html,
-    update: (element: Element, valueAccessor: () => unknown) =>
-      ko.utils.setHtml(element, cleanMarkup(String(ko.unwrap(valueAccessor()) ?? ''))),
+    update: (element: HTMLElement, valueAccessor: () => unknown) =>
+      void showMarkup(element, String(ko.unwrap(valueAccessor()) ?? '')),
   },
   value: showingErrors(ko.bindingHandlers.value),
   textInput: showingErrors(ko.bindingHandlers.textInput),

@@ -5,7 +5,7 @@ import type { Translator } from '../../kernel/contracts';
 import { bodyOnly, createHttpClient, failFromStatus } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
 import { ownMember } from '../../kernel/objects';
-import { cleanMarkup, escapeMarkup } from '../../view/markup';
+import { escapeMarkup, showMarkup } from '../../view/markup';
 import { compileTemplate, type TextTemplate } from './text-template';
 
 const kinds = ['resultlist', 'tooltip', 'detailed'] as const;
@@ -21,7 +21,7 @@ export interface TemplateManagerInputs {
   readonly i18nControlsTranslator: Translator;
   /** Answers the text of a file in the page's own folder. */
   readonly readFile?: (path: string) => Promise<unknown>;
-  readonly moreInfoPanel?: Element;
+  readonly moreInfoPanel?: HTMLElement;
 }
 
 const logger = getLogger('TemplateManager');
@@ -105,9 +105,7 @@ export class TemplateManager {
     const { moreInfoPanel, i18nControlsTranslator } = this.inputs;
     if (moreInfoPanel === undefined) return;
     const noResult = i18nControlsTranslator.getTranslation('Bootstrap.SearchBar', 'Nothing found.');
-    moreInfoPanel.innerHTML = markup
-      ? cleanMarkup(markup)
-      : `<span id="noSearchResultInfo">${escapeMarkup(noResult)}</span>`;
+    showMarkup(moreInfoPanel, markup || `<span id="noSearchResultInfo">${escapeMarkup(noResult)}</span>`);
   };
 
   /** A descriptor that is no JSON fails, but hits keep their rows: the shipped one stands in, as for a missing one. */

@@ -286,7 +286,7 @@ describe('labels and pop-ups', () => {
       pointOf('a', { instantPopup: { type: 'note', cssClassName: 'note' } }),
       pointOf('b', { instantPopup: { type: 'other' } }),
     ]);
-    const popups = [...map.container.querySelectorAll('.leaflet-popup.note .leaflet-popup-content')];
+    const popups = [...map.container.querySelectorAll('.leaflet-popup.note .leaflet-popup-content > div')];
     expect(popups.map(({ innerHTML }) => innerHTML)).toEqual([
       expect.stringMatching(/^<b>Here<\/b><img[^o]*>$/),
     ]);

@@ -2,7 +2,7 @@ import type L from 'leaflet';
 import type { Feature, Properties } from '../../../geo';
 import { Factory, type FactoryPattern } from '../../../kernel/factories';
 import type { Pending } from '../../../kernel/promises';
-import { cleanMarkup } from '../../../view/markup';
+import { showMarkup } from '../../../view/markup';
 
 /** Sees the shape of each feature before it goes onto the map; of several shapes, the first. */
 export type FeaturePreprocessor = (shape: L.Layer, feature: Feature) => Pending<void>;
@@ -18,7 +18,10 @@ export function Map2DInstantPopupFeaturePreprocessor(
   async function bindPopup(shape: L.Layer, properties: Properties, className: string): Promise<void> {
     const content = await resolvers.create(properties)(properties);
     const options = { autoPan: false, closeButton: false, className };
-    shape.bindPopup(typeof content === 'string' ? cleanMarkup(content) : content, options);
+    shape.bindPopup(
+      typeof content === 'string' ? showMarkup(document.createElement('div'), content) : content,
+      options,
+    );
     shape.once('add', () => shape.openPopup());
   }
   return (shape, feature) => {

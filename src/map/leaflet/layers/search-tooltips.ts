@@ -1,7 +1,7 @@
 import L from 'leaflet';
 import type { Feature } from '../../../geo';
 import type { Translator } from '../../../kernel/contracts';
-import { cleanMarkup } from '../../../view/markup';
+import { showMarkup } from '../../../view/markup';
 
 export interface ResultTemplates {
   getTemplateForType(kind: 'tooltip' | 'detailed', feature: Feature): string;
@@ -54,7 +54,7 @@ export class Map2DTooltipManager {
   private createContent(feature: Feature, fillMoreInfo: () => void): HTMLElement {
     const content = L.DomUtil.create('div');
     const tooltip = L.DomUtil.create('div', tooltipClass, content);
-    tooltip.innerHTML = cleanMarkup(this.templateManager.getTemplateForType('tooltip', feature));
+    showMarkup(tooltip, this.templateManager.getTemplateForType('tooltip', feature));
     if (document.getElementById('moreInfo') !== null) {
       const link = L.DomUtil.create('a', `${tooltipClass}-item ${tooltipClass}-item-more-info`, tooltip);
       link.href = '#moreInfo';
