@@ -17,6 +17,7 @@ import { WmsQuobeCapabilitiesDetector } from './capabilities/image-server-detect
 import { defaultIdProvider } from './feature-identity';
 import { FeatureTypeMetadataProvider } from './feature-type-metadata';
 import { FilterConverter } from './filters/filter-converter';
+import { wfs110FilterSerializer, wfs200FilterSerializer } from './filters/filter-serializers';
 import { createImageProvider, type ImageProviderMap } from './image-providers';
 import { createOperationUrlProviderFactory, createServiceMetadataUtils } from './operation-addresses';
 import {
@@ -27,8 +28,10 @@ import {
 import { type ConnectionClientEntry, ConnectionClientProvider } from './requests/connection-clients';
 import { createGeoJsonFileClients } from './requests/geojson-file-clients';
 import { QaptFeatureInfoClient } from './requests/qapt-client';
+import type { DescriptionAsset } from './requests/query-client';
 import { QueryFsdProcessor } from './requests/query-preparation';
-import { createWfsClient, getWfsFeatureTypeMetadata } from './requests/wfs-client';
+import { createWfsClient } from './requests/wfs-client';
+import { getWfsFeatureTypeMetadata } from './requests/wfs-feature-types';
 import { createWmsClient } from './requests/wms-client';
 
 export type { BackendConnectionManager } from './backend-connection-manager';
@@ -46,6 +49,7 @@ export type { FilterConverter } from './filters/filter-converter';
 export type { ImageProvider, ImageProviderMap } from './image-providers';
 export type { OperationUrlProvider } from './operation-addresses';
 export type * from './requests/query-client';
+export { findFeatureType } from './requests/wfs-feature-types';
 
 export interface ServicesInputs {
   readonly models: Pick<Models, 'modelManager' | 'crsManager' | 'coordinatesTransformer'>;
@@ -126,6 +130,14 @@ export function createServices({
   return {
     ...detectors,
     wfsClient,
+    /** Its code comes with the first write. */
+    createWfsWriter: async (description: DescriptionAsset) =>
+      (await import('./requests/wfs-writer')).createWfsWriter(description, {
+        ...clientInputs,
+        filterConverter,
+      }),
+    wfs110FilterSerializer,
+    wfs200FilterSerializer,
     wfsFeatureTypeMetadataProvider: { get: getWfsFeatureTypeMetadata },
     wmsClient: createWmsClient(clientInputs),
     qaptFeatureInfoClient: QaptFeatureInfoClient({ ...clientInputs, restClient, qaptDataContractNamespace }),

@@ -13,6 +13,7 @@ import type {
   StoreItems,
   StorePattern,
 } from './store';
+import { WfstFeatureStoreClient } from './wfst-client';
 import { WfstFeatureStore } from './wfst-store';
 
 export interface StoreTableInputs {
@@ -24,8 +25,14 @@ export interface StoreTableInputs {
 }
 
 /** Which client reaches the features of which description. */
-const createClientFactory = (inputs: StoreTableInputs) =>
-  new Factory<StoreClient>([...inputs.extendedFeatureStoreClientFactoryPatterns]);
+function createClientFactory(inputs: StoreTableInputs): Factory<StoreClient> {
+  const wfst = (source: DescriptionAsset) => new WfstFeatureStoreClient(source, inputs);
+  return new Factory<StoreClient>([
+    ...inputs.extendedFeatureStoreClientFactoryPatterns,
+    { pattern: described(['wfsFeatureType'], 'wfsService'), creator: wfst },
+    { pattern: described(['query', 'wfsFeatureType'], 'wfsService'), creator: wfst },
+  ]);
+}
 
 /** Which store writes to which description. The first row that matches wins; what none can write fails. */
 export function createStoreFactory(inputs: StoreTableInputs): Factory<FeatureStore<StoreItems>> {

@@ -134,10 +134,16 @@ function encodeOperator({ operator, operands }: FilterAsset, context: Context): 
   );
 }
 
+export function filterDeclarationOf(fesVersion: string): Attributes {
+  const { prefix, namespace } = rowOf(dialects, fesVersion);
+  return declaration(prefix, namespace);
+}
+
 /** The filter as the `Filter` element of a request, its coordinates as they stand. */
 export function encodeFilter(
   filter: FilterAsset,
   { fesVersion, gmlVersion, geometryFieldName, namespaces = {} }: FilterEncoding,
+  gml = createGmlWriter(gmlVersion),
 ): string {
   const dialect = rowOf(dialects, fesVersion);
   if (!isObject(filter)) throw new Error('Expected filter to not be a null');
@@ -147,6 +153,6 @@ export function encodeFilter(
   return element(
     `${dialect.prefix}:Filter`,
     Object.assign({}, ...declarations),
-    encodeOperator(filter, { ...dialect, geometryFieldName, gml: createGmlWriter(gmlVersion) }),
+    encodeOperator(filter, { ...dialect, geometryFieldName, gml }),
   );
 }

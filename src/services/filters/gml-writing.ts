@@ -29,8 +29,18 @@ function dimensionOf(line: Line | undefined): Attributes {
   return { srsDimension: line[0].length };
 }
 
-const posList = (line: Line, attributes: Attributes = {}): string =>
-  element('gml:posList', attributes, line.flat().join(' '));
+/** Nothing in a list tells where a position ends: a shorter one would shift all that follow it. */
+const checkEven = (positions: Line): void =>
+  checkThat(
+    positions.every(({ length }) => length === positions[0]!.length),
+    'Expected all positions of a line or polygon to have the same number of values',
+  );
+
+/** Some servers look for the dimension on the list alone, and take it for 2 where that is silent. */
+function posList(line: Line, isTold = false): string {
+  const { srsDimension } = dimensionOf(line);
+  return element('gml:posList', isTold || srsDimension !== 2 ? { srsDimension } : {}, line.flat().join(' '));
+}
 
 const point: Writer<Position> = (position, outer) =>
   element(
@@ -39,17 +49,19 @@ const point: Writer<Position> = (position, outer) =>
     element('gml:pos', {}, position.join(' ')),
   );
 
-const lineString: Writer<Line> = (line, outer) =>
-  element('gml:LineString', { ...outer, ...dimensionOf(line) }, posList(line));
+const lineString: Writer<Line> = (line, outer) => {
+  checkEven(line);
+  return element('gml:LineString', { ...outer, ...dimensionOf(line) }, posList(line));
+};
 
 /** A polygon alone tells its dimension itself; as a member it leaves that to its rings. */
 const polygon =
   (isMember: boolean): Writer<readonly Line[]> =>
   (rings, outer) => {
     const ofPolygon = dimensionOf(rings[0]);
+    checkEven(rings.flat());
     const boundaries = rings.map((ring, index) => {
-      const ofRing = dimensionOf(ring);
-      const linearRing = element('gml:LinearRing', {}, posList(ring, isMember ? ofRing : {}));
+      const linearRing = element('gml:LinearRing', {}, posList(ring, isMember));
       return element(index === 0 ? 'gml:exterior' : 'gml:interior', {}, linearRing);
     });
     return element('gml:Polygon', isMember ? outer : { ...outer, ...ofPolygon }, boundaries.join(''));

@@ -12,9 +12,11 @@ export function element(name: string, attributes: Attributes, ...content: readon
 }
 
 /** Names cannot be escaped, so one that is none is refused. */
-export function checkPrefix(prefix: string): void {
-  checkThat(/^[\p{L}_][\p{L}\p{M}\p{Nd}_.·-]*$/u.test(prefix), `the prefix "${prefix}" is no XML name`);
+export function checkName(name: string, role = 'name'): void {
+  checkThat(/^[\p{L}_][\p{L}\p{M}\p{Nd}_.·-]*$/u.test(name), `the ${role} "${name}" is no XML name`);
 }
+
+export const checkPrefix = (prefix: string): void => checkName(prefix, 'prefix');
 
 /** The attribute that binds a prefix or, without one, the default namespace. */
 export function declaration(prefix: string | undefined, namespace: string): Attributes {

@@ -65,7 +65,8 @@ function reasonOf(failure: unknown): string {
   }
 }
 
+export const connectionError = (message: string, cause: unknown): Error =>
+  new Error(`ConnectionError: ${message} ${reasonOf(cause)}`, { cause });
+
 export const cannotRetrieve = (service: 'WFS' | 'WMS', cause: unknown): Error =>
-  new Error(`ConnectionError: Cannot retrive features from ${service} service. ${reasonOf(cause)}`, {
-    cause,
-  });
+  connectionError(`Cannot retrive features from ${service} service.`, cause);

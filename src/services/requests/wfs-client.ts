@@ -1,56 +1,24 @@
-import { crsCodeOf } from '../../geo';
 import { withoutLogins, withoutQuery } from '../../kernel/addresses';
-import { checkIfIsNonEmptyString, checkIfIsObject, checkThat } from '../../kernel/checks';
-import { errorText } from '../../kernel/errors';
+import { checkIfIsObject, checkThat } from '../../kernel/checks';
 import type { Factory } from '../../kernel/factories';
 import { type HttpClient, type HttpRequest, withQuery } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
-import { findFsds } from '../../kernel/objects';
-import type { FeatureTypeRecord, OperationRecord } from '../capabilities/capabilities';
-import { crsNamesOf, findFeatureTypeByTypeName } from '../capabilities/ogc-detectors';
-import type { GmlVersion } from '../filters/gml-writing';
+import type { OperationRecord } from '../capabilities/capabilities';
 import type { OperationUrlProvider } from '../operation-addresses';
 import { cannotRetrieve, type FormatCrsExtractor, type FormatNegotiator } from './answers';
-import { type ClientInputs, lookUpService } from './client-inputs';
+import type { ClientInputs } from './client-inputs';
 import type { DescriptionAsset, QueryClient, QueryOptions } from './query-client';
 import type { QueryFsdProcessor } from './query-preparation';
 import { inServiceTerms, serviceCrs } from './service-crs';
 import { type ExpectedFeatures, readGetFeatureAnswer } from './wfs-answers';
-import { type GetFeatureOptions, getFeatureDocument, getFeatureQuery } from './wfs-requests';
+import { chooseCrsName, lookUpFeatureType } from './wfs-feature-types';
+import { type GetFeatureOptions, getFeatureDocument, getFeatureQuery, postDocument } from './wfs-requests';
 
 const logger = getLogger('WFSClient');
 
 const preferredFormat = 'text/xml; subtype=gml/3.1.1';
 /** What common servers take in a request line. */
 const longestAddress = 8000;
-
-export interface WfsFeatureTypeMetadata {
-  readonly featurePrefix: string | undefined;
-  readonly geometryFieldName: string;
-  readonly geometryType: string;
-  readonly primaryKeyFieldName: string;
-}
-
-/** What requests need to know of a feature type, from its own description. */
-export function getWfsFeatureTypeMetadata(featureType: DescriptionAsset): WfsFeatureTypeMetadata {
-  const required = (name: keyof WfsFeatureTypeMetadata): string => {
-    const value = featureType[name];
-    checkIfIsNonEmptyString(`wfsFeatureTypeMetadata.${name}`, value);
-    return value;
-  };
-  try {
-    return {
-      featurePrefix: featureType.featurePrefix,
-      geometryFieldName: required('geometryFieldName'),
-      geometryType: required('geometryType'),
-      primaryKeyFieldName: required('primaryKeyFieldName'),
-    };
-  } catch (cause) {
-    const message = `Cannot retrieve wfs feature type metadata: ${errorText(cause)}`;
-    logger.error(message);
-    throw new Error(message, { cause });
-  }
-}
 
 function chooseFormat(
   wanted: string,
@@ -66,19 +34,6 @@ function chooseFormat(
   return format;
 }
 
-/** A service of version 2.0.0 that writes no GML 3.1 cannot be expected to read it, while it must read GML 3.2. */
-const chooseGmlVersion = (version: string, offered: readonly string[]): GmlVersion =>
-  version === '2.0.0' && !offered.some((format) => /^gml3$|gml.*3\.1/i.test(format)) ? '3.2' : '3.1.1';
-
-/** The service's own name for the wanted CRS or, where it does not offer that, for its default one. */
-function chooseCrsName(code: string, entry: FeatureTypeRecord): string {
-  const names = crsNamesOf(entry);
-  const name = names.includes(code) ? code : (names.find((each) => crsCodeOf(each) === code) ?? names[0]);
-  if (name === undefined)
-    throw new Error(`InvalidState: The feature type ${entry.name?.localName} has no CRS`);
-  return name;
-}
-
 /** By GET where the service takes it, unless the address would be too long and there is another way. */
 async function writeRequest(
   version: string,
@@ -92,9 +47,7 @@ async function writeRequest(
     if (path.length <= longestAddress || !endpoints?.post) return { address, request: { path } };
   }
   const address = await addresses.getUrl('getFeature', 'post');
-  const entity = getFeatureDocument(version, options);
-  const headers = { 'Content-Type': 'text/xml; charset=utf-8' };
-  return { address, request: { path: address, method: 'POST', entity, headers } };
+  return { address, request: postDocument(address, getFeatureDocument(version, options)) };
 }
 
 export interface WfsClientInputs extends ClientInputs {
@@ -115,21 +68,10 @@ async function prepareRead(
   inputs: WfsClientInputs,
 ): Promise<PreparedRead> {
   checkIfIsObject('options.crs', crs);
-  const [featureType] = findFsds(query, ({ type }) => type === 'wfsFeatureType');
-  checkThat(featureType !== undefined, 'the query must be over a wfsFeatureType');
-  const { service: serviceAsset, typeName } = featureType;
-  checkIfIsObject('service', serviceAsset);
-  const localName = typeName?.localName;
-  checkIfIsNonEmptyString('typeName.localName', localName);
-  const { featurePrefix, geometryFieldName, primaryKeyFieldName } = getWfsFeatureTypeMetadata(featureType);
-
-  const { metadata, addresses } = await lookUpService(serviceAsset, inputs);
-  const operation = metadata.operationsMetadata?.getFeature;
+  const featureType = await lookUpFeatureType(query, inputs);
+  const { serviceAsset, addresses, version, entry, offered, naming, primaryKeyFieldName } = featureType;
+  const operation = featureType.operationsMetadata.getFeature;
   if (!operation) throw new Error('InvalidState: The service has no getFeature operation');
-  const entry = findFeatureTypeByTypeName(metadata.featureTypes, typeName);
-  if (entry === undefined) throw new Error(`The service has no feature type ${localName}`);
-  const version = metadata.version ?? '';
-  const offered = [...new Set([...(entry.outputFormats ?? []), ...(operation.parameters?.formats ?? [])])];
   const answerFormat = chooseFormat(wantedFormat, offered, inputs.formatNegotiator);
 
   const srsName = chooseCrsName(crs.getCode(), entry);
@@ -140,11 +82,7 @@ async function prepareRead(
   const { filter } = await inputs.prepareQuery(query, crsOfFilter);
 
   const options = {
-    typeName: localName,
-    featurePrefix,
-    namespace: entry.name?.namespace,
-    gmlVersion: chooseGmlVersion(version, offered),
-    geometryFieldName,
+    ...naming,
     srsName,
     outputFormat: answerFormat,
     maxFeatures: wfs?.maxFeatures,
@@ -163,7 +101,7 @@ async function prepareRead(
       extractCrs: inputs.formatCrsExtractorFactory.create({ format: answerFormat }),
       crsHints: { requestCrsDefinition: writes, serviceAsset },
       targetCrs: omitGeometryTransformation ? undefined : crs,
-      origin: { layerId: entry.title || localName, serviceType: 'WFS' },
+      origin: { layerId: entry.title || naming.typeName, serviceType: 'WFS' },
       primaryKeyFieldName,
     },
   };

@@ -1,9 +1,10 @@
 import { checkIfIsObject, checkThat, isObject } from '../../kernel/checks';
 import { rowOf } from '../../kernel/factories';
+import type { HttpRequest } from '../../kernel/http';
 import { type FilterAsset, leafValues } from '../../model/filters/filter-tree';
 import { encodeFilter, type FilterEncoding } from '../filters/filter-encoding';
 import { boxOf } from '../filters/filter-geometries';
-import { checkPrefix, declaration, element } from '../filters/xml-writing';
+import { type Attributes, checkPrefix, declaration, element } from '../filters/xml-writing';
 
 /** What differs between the versions of WFS. */
 const dialects = {
@@ -25,11 +26,15 @@ const dialects = {
   },
 };
 
-export interface GetFeatureOptions extends Omit<FilterEncoding, 'fesVersion'> {
+/** How requests name a feature type and its geometry. */
+export interface FeatureTypeNaming extends Omit<FilterEncoding, 'fesVersion'> {
   /** The local name. */
   readonly typeName: string;
   readonly featurePrefix?: string | undefined;
   readonly namespace?: string | undefined;
+}
+
+export interface GetFeatureOptions extends FeatureTypeNaming {
   readonly srsName: string;
   readonly outputFormat?: string | undefined;
   readonly maxFeatures?: number | undefined;
@@ -37,11 +42,33 @@ export interface GetFeatureOptions extends Omit<FilterEncoding, 'fesVersion'> {
   readonly filter?: FilterAsset | undefined;
 }
 
-function qualifiedName({ featurePrefix, typeName }: GetFeatureOptions): string {
+export function qualifiedName({ featurePrefix, typeName }: FeatureTypeNaming): string {
   if (!featurePrefix) return typeName;
   checkPrefix(featurePrefix);
   return `${featurePrefix}:${typeName}`;
 }
+
+/** Binds the prefix of the qualified name, where the namespace is known. */
+export const bindingOf = ({ featurePrefix, namespace }: FeatureTypeNaming): Attributes =>
+  namespace ? declaration(featurePrefix, namespace) : {};
+
+/** Tells on a document's root by which schema it is written. */
+export function schemaOf(version: string): Attributes {
+  const { namespace, schema } = rowOf(dialects, version);
+  return {
+    'xmlns:xsi': 'http://www.w3.org/2001/XMLSchema-instance',
+    'xsi:schemaLocation': `${namespace} ${schema}`,
+  };
+}
+
+export const wfsNamespaceOf = (version: string): string => rowOf(dialects, version).namespace;
+
+export const postDocument = (address: string, document: string): HttpRequest => ({
+  path: address,
+  method: 'POST',
+  entity: document,
+  headers: { 'Content-Type': 'text/xml; charset=utf-8' },
+});
 
 /** A box alone has a key of its own. */
 function selection(filter: FilterAsset, encoding: FilterEncoding): [key: string, value: string] {
@@ -80,7 +107,7 @@ export function getFeatureQuery(version: string, options: GetFeatureOptions): st
 export function getFeatureDocument(version: string, options: GetFeatureOptions): string {
   const dialect = rowOf(dialects, version);
   checkThat(isObject(options), 'options must be an object');
-  const { typeName, featurePrefix, namespace, filter, gmlVersion, geometryFieldName, srsName } = options;
+  const { typeName, filter, gmlVersion, geometryFieldName, srsName } = options;
   checkThat(typeof typeName === 'string', 'typeName must be a string');
   checkThat(typeof srsName === 'string', 'srsName must be a string');
   const query = element(
@@ -88,7 +115,7 @@ export function getFeatureDocument(version: string, options: GetFeatureOptions):
     {
       [dialect.attributes.typeName]: qualifiedName(options),
       srsName,
-      ...(namespace && declaration(featurePrefix, namespace)),
+      ...bindingOf(options),
     },
     filter ? encodeFilter(filter, { fesVersion: version, gmlVersion, geometryFieldName }) : '',
   );
@@ -97,8 +124,7 @@ export function getFeatureDocument(version: string, options: GetFeatureOptions):
     service: 'WFS',
     version,
     outputFormat: options.outputFormat ?? '',
-    'xmlns:xsi': 'http://www.w3.org/2001/XMLSchema-instance',
-    'xsi:schemaLocation': `${dialect.namespace} ${dialect.schema}`,
+    ...schemaOf(version),
     [dialect.attributes.limit]: options.maxFeatures ?? undefined,
   };
   return element('wfs:GetFeature', attributes, query).replace(/>([^<]+)/g, (_, text) => `>${text.trim()}`);
