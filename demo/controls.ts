@@ -17,6 +17,7 @@ export interface Fault {
 export class Controls {
   readonly #faults = new Map<string, Fault>();
   readonly #counts = new Map<string, number>();
+  readonly #resets: (() => void)[] = [];
 
   spoil(path: string, fault: Fault): void {
     this.#faults.set(path, fault);
@@ -28,10 +29,16 @@ export class Controls {
     return sum;
   }
 
-  /** Everything works again, and all counts start anew. */
+  /** For services that keep what was written to them. */
+  onReset(forget: () => void): void {
+    this.#resets.push(forget);
+  }
+
+  /** Everything works again, all counts start anew, and written features are forgotten. */
   reset(): void {
     this.#faults.clear();
     this.#counts.clear();
+    for (const forget of this.#resets) forget();
   }
 
   /** Counts a request and tells what shall go wrong with it; the fault of the longest path holds. */

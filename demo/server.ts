@@ -12,7 +12,7 @@ import { answerResultRow } from './result-templates';
 import { createSearchBackend } from './search-backend';
 import { type Answer, plainText, type Service } from './service';
 import { answerTile } from './tiles';
-import { answerWfs } from './wfs/service';
+import { createWfsService } from './wfs/service';
 import { answerWms } from './wms';
 import { answerWmts } from './wmts';
 
@@ -34,7 +34,7 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
     [blobsPath, createBlobService()],
     ['/tiles', answerTile],
     ['/wms', answerWms],
-    ['/wfs', answerWfs],
+    ['/wfs', createWfsService(controls)],
     ['/search-backend', createSearchBackend()],
     ['/resources/templates/default.resultlist.tmpl', answerResultRow],
     ['/wmts', answerWmts],

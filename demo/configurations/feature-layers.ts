@@ -136,6 +136,7 @@ export function describeFeatureService(
       getCapabilities: description,
       describeFeatureType: description,
       getFeature: { endpoints: { get: address, post: address }, parameters: { formats } },
+      transaction: { endpoints: { post: address }, parameters: { formats: ['text/xml'] } },
     },
     featureTypes: featureTypes.map(({ name, title }) => ({
       name: { localName: name, namespace: featureNamespace },

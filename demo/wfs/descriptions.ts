@@ -27,9 +27,10 @@ export function describeService(version: WfsVersion, address: string): string {
   const is200 = version === '2.0.0';
   const link = `xlink:href="${escapeXml(address)}"`;
   const formats = each('ows:Value', featureFormats.keys());
-  const operation = (name: string, more = '') =>
+  const [get, post] = [`<ows:Get ${link}/>`, `<ows:Post ${link}/>`];
+  const operation = (name: string, methods = get, more = '') =>
     `    <ows:Operation name="${name}">
-      <ows:DCP><ows:HTTP><ows:Get ${link}/>${name === 'GetFeature' ? `<ows:Post ${link}/>` : ''}</ows:HTTP></ows:DCP>${more}
+      <ows:DCP><ows:HTTP>${methods}</ows:HTTP></ows:DCP>${more}
     </ows:Operation>`;
   const crs = is200 ? 'CRS' : 'SRS';
   const types = featureTypes.map(
@@ -51,7 +52,8 @@ export function describeService(version: WfsVersion, address: string): string {
   <ows:OperationsMetadata>
 ${operation('GetCapabilities')}
 ${operation('DescribeFeatureType')}
-${operation('GetFeature', `\n      <ows:Parameter name="outputFormat">${is200 ? each('ows:AllowedValues', [formats]) : formats}</ows:Parameter>`)}
+${operation('GetFeature', get + post, `\n      <ows:Parameter name="outputFormat">${is200 ? each('ows:AllowedValues', [formats]) : formats}</ows:Parameter>`)}
+${operation('Transaction', post)}
   </ows:OperationsMetadata>
   <FeatureTypeList>
 ${types.join('\n')}

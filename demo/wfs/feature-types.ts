@@ -7,6 +7,8 @@ import { readPlaces } from '../map/places';
 import type { Plane } from '../map/planes';
 import { clip, type Shape, toShape } from '../map/shapes';
 import { project, readAtlas, unroll } from '../map/world';
+import { OgcError } from '../ogc';
+import { localName } from './xml';
 
 export const featurePrefix = 'world';
 export const featureNamespace = 'https://demo.example/world';
@@ -20,6 +22,8 @@ export interface Feature {
   readonly properties: Readonly<Record<string, string | number>>;
   /** In degrees. */
   readonly parts: readonly Part[];
+  /** By a transaction. Its references to files are then among its properties. */
+  readonly isWritten?: boolean;
 }
 
 /** As a configuration describes it for the feature panel. */
@@ -167,6 +171,12 @@ export const featureTypes: readonly FeatureType[] = [
   },
 ];
 
+export function typeNamed(name: string): FeatureType {
+  const type = featureTypes.find((each) => each.name === localName(name));
+  if (!type) throw new OgcError('InvalidParameterValue', `There is no feature type ${name}`);
+  return type;
+}
+
 /** All that a configuration lists for the panel. */
 export const attributesAt = (type: FeatureType, address: string) => ({
   ...type.attributes,
@@ -174,8 +184,8 @@ export const attributesAt = (type: FeatureType, address: string) => ({
 });
 
 /** All that a feature is handed out with. */
-export const propertiesAt = (type: FeatureType, { properties }: Feature, address: string) =>
-  type.hasMedia ? { ...properties, ...referencesOf(properties, address) } : properties;
+export const propertiesAt = (type: FeatureType, { properties, isWritten }: Feature, address: string) =>
+  type.hasMedia && !isWritten ? { ...properties, ...referencesOf(properties, address) } : properties;
 
 const laidOut = once((plane: Plane) =>
   once((type: FeatureType) => {

@@ -6,10 +6,15 @@ import { findAll, findOne, localName, type XmlElement } from './xml';
 
 export type Test = (feature: Feature) => boolean;
 
-export interface FilterContext {
-  readonly type: FeatureType;
+export interface RequestContext {
   /** Of the coordinates beside that name, which may be missing. */
   readonly systemOf: (srsName: string | undefined) => ReferenceSystem;
+  /** The demo's own. */
+  readonly address: string;
+}
+
+export interface FilterContext extends Pick<RequestContext, 'systemOf'> {
+  readonly type: FeatureType;
 }
 
 const invalid = (message: string) => new OgcError('InvalidParameterValue', message);
@@ -73,6 +78,17 @@ export function inBox(corners: readonly string[], srsName: string | undefined, c
 
 const numbersOf = ({ text }: XmlElement): string[] => text.trim().split(/\s+/);
 
+/** In the units of the system's plane. Like some real servers, it looks for a list's dimension on the list alone. */
+export const readParts = (geometry: XmlElement, system: ReferenceSystem): Part[] =>
+  findAll(geometry, 'Point', 'LineString', 'Polygon').map((member) => {
+    findOne(member, 'pos', 'posList');
+    return findAll(member, 'pos', 'posList').map((list) => {
+      const numbers = numbersOf(list);
+      const hasHeight = list.name === 'pos' ? numbers.length === 3 : list.attributes.srsDimension === '3';
+      return readShape(numbers, system, hasHeight ? 3 : 2);
+    });
+  });
+
 function propertyOf(operator: XmlElement, known: readonly string[]): string {
   const name = localName(findOne(operator, 'PropertyName', 'ValueReference').text);
   if (!known.includes(name)) throw invalid(`${operator.name} cannot be applied to the property ${name}`);
@@ -82,9 +98,11 @@ function propertyOf(operator: XmlElement, known: readonly string[]): string {
 const attributeOf = (operator: XmlElement, { type }: FilterContext): string =>
   propertyOf(operator, ['id', ...Object.keys(type.attributes)]);
 
-/** Below zero when the value comes first; numbers are compared as numbers. */
-const order = (value: string | number, literal: string): number =>
-  typeof value === 'number' ? value - Number(literal) : Number(value > literal) - Number(value < literal);
+/** Below zero when the value comes first; numbers are compared as numbers, and a missing value with nothing. */
+const order = (value: string | number | undefined, literal: string): number =>
+  typeof value === 'string'
+    ? Number(value > literal) - Number(value < literal)
+    : Number(value) - Number(literal);
 
 type Reader = (operator: XmlElement, context: FilterContext) => Test;
 
@@ -92,7 +110,7 @@ const comparing =
   (accepts: (order: number) => boolean): Reader =>
   (operator, context) => {
     const [name, { text }] = [attributeOf(operator, context), findOne(operator, 'Literal')];
-    return ({ properties }) => accepts(order(properties[name]!, text));
+    return ({ properties }) => accepts(order(properties[name], text));
   };
 
 const operandsOf = ({ children }: XmlElement, context: FilterContext): Test[] =>
@@ -136,7 +154,7 @@ const readers: Readonly<Record<string, Reader>> = {
     const name = attributeOf(operator, context);
     const bound = (boundary: string) => findOne(findOne(operator, boundary), 'Literal').text;
     const [lower, upper] = [bound('LowerBoundary'), bound('UpperBoundary')];
-    return ({ properties }) => order(properties[name]!, lower) >= 0 && order(properties[name]!, upper) <= 0;
+    return ({ properties }) => order(properties[name], lower) >= 0 && order(properties[name], upper) <= 0;
   },
   PropertyIsLike: (operator, context) => {
     const name = attributeOf(operator, context);
@@ -149,7 +167,7 @@ const readers: Readonly<Record<string, Reader>> = {
       if (sign === escapeChar) pattern.push(literal[++at] ?? sign);
       else pattern.push(sign === wildCard ? 'any' : sign === singleChar ? 'one' : sign);
     }
-    return ({ properties }) => isLike(inCase(String(properties[name])), pattern);
+    return ({ properties }) => isLike(inCase(String(properties[name] ?? '')), pattern);
   },
   BBOX: (operator, context) => {
     propertyOf(operator, [geometryFieldName]);
@@ -161,15 +179,7 @@ const readers: Readonly<Record<string, Reader>> = {
     propertyOf(operator, [geometryFieldName]);
     const geometry = operator.children.at(-1)!;
     const system = systemOf(geometry.attributes.srsName);
-    const members = findAll(geometry, 'Point', 'LineString', 'Polygon');
-    const parts = members.map((member) => {
-      findOne(member, 'pos', 'posList');
-      return findAll(member, 'pos', 'posList').map((list) => {
-        const dimension = list.attributes.srsDimension ?? member.attributes.srsDimension;
-        return readShape(numbersOf(list), system, dimension === '3' ? 3 : 2);
-      });
-    });
-    return meeting(parts, members[0]?.name === 'Polygon', system, type);
+    return meeting(readParts(geometry, system), findAll(geometry, 'Polygon').length > 0, system, type);
   },
 };
 

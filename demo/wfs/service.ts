@@ -1,12 +1,14 @@
 import { crsCodeOf } from '../../src/geo/crs-names';
+import type { Controls } from '../controls';
 import { type ReferenceSystem, systems } from '../map/planes';
 import { OgcError, Parameters } from '../ogc';
-import { type Answer, escapeXml, plainText, type Service } from '../service';
+import { type Answer, type DemoRequest, escapeXml, plainText, type Service } from '../service';
 import { defaultCrs, describeFeatureTypes, describeService, owsNamespaces } from './descriptions';
-import { type FeatureType, featureTypes, partsOn } from './feature-types';
-import { inBox, readFilter, type Test } from './filters';
+import { featureTypes, partsOn, typeNamed } from './feature-types';
+import { inBox, type RequestContext, readFilter, type Test } from './filters';
 import { declaration, featureFormats, type WfsVersion } from './formats';
-import { findAll, findOne, localName, readXml, type XmlElement } from './xml';
+import { describeOutcome, Tables } from './transactions';
+import { findAll, findOne, readXml, type XmlElement } from './xml';
 
 /** Of one answer; further ones are reached by `startIndex`. */
 const mostFeatures = 20_000;
@@ -17,8 +19,18 @@ const xml = (body: string, status = 200): Answer => ({ status, type: 'text/xml; 
 /**
  * Towns, countries and borders as a web feature service, versions 1.1.0 and 2.0.0. Coordinates stand in the order
  * of their reference system; below "/east-first" the east always comes first, as it does at many real servers.
+ * It takes transactions, and keeps them until the controls are reset.
  */
-export const answerWfs: Service = async ({ method, path, query, address, readText }) => {
+export function createWfsService(controls: Controls): Service {
+  const tables = new Tables();
+  controls.onReset(() => tables.forget());
+  return (request) => answerWfs(request, tables);
+}
+
+async function answerWfs(
+  { method, path, query, address, readText }: DemoRequest,
+  tables: Tables,
+): Promise<Answer> {
   if (path !== '' && path !== '/east-first') return plainText('There is no such service', 404);
   let version: WfsVersion = '2.0.0';
   try {
@@ -33,16 +45,18 @@ export const answerWfs: Service = async ({ method, path, query, address, readTex
       const names = [...parameters.list('TYPENAME'), ...parameters.list('TYPENAMES')];
       return xml(describeFeatureTypes(names.length > 0 ? names.map(typeNamed) : featureTypes));
     }
+    const context = { systemOf: systemsAt(path), address };
+    if (request === 'transaction' && document) return transact(version, document, tables, context);
     if (request !== 'getfeature')
       throw new OgcError('OperationNotSupported', `There is no request ${request}`);
     const text = parameters.find('FILTER');
     const filter = document ? findAll(document, 'Filter')[0] : text ? readXml(text) : undefined;
-    return getFeature(version, parameters, filter, path === '/east-first', address);
+    return getFeature(version, parameters, filter, tables, context);
   } catch (error) {
     if (error instanceof OgcError) return report(error, version);
     throw error;
   }
-};
+}
 
 /** A posted request says in attributes what an address says in pairs. */
 const asPairs = (document: XmlElement): URLSearchParams =>
@@ -52,35 +66,46 @@ const asPairs = (document: XmlElement): URLSearchParams =>
     request: document.name,
   });
 
-function typeNamed(name: string): FeatureType {
-  const type = featureTypes.find((each) => each.name === localName(name));
-  if (!type) throw invalid(`There is no feature type ${name}`);
-  return type;
-}
-
 function wholeNumber(parameters: Parameters, name: string): number | undefined {
   const text = parameters.find(name);
   if (!/^\d*$/.test(text)) throw invalid(`${name} must be a whole number`);
   return text === '' ? undefined : Number(text);
 }
 
+const systemsAt =
+  (path: string) =>
+  (name = defaultCrs): ReferenceSystem => {
+    const system = systems.get(crsCodeOf(name));
+    if (!system) throw invalid(`There is no reference system ${name}`);
+    return path === '/east-first' ? { ...system, isNorthFirst: false } : system;
+  };
+
+function transact(
+  version: WfsVersion,
+  document: XmlElement,
+  tables: Tables,
+  context: RequestContext,
+): Answer {
+  try {
+    return xml(describeOutcome(version, tables.transact(document, context)));
+  } catch (error) {
+    if (error instanceof OgcError && version === '1.1.0') return xml(describeOutcome(version, error));
+    throw error;
+  }
+}
+
 function getFeature(
   version: WfsVersion,
   parameters: Parameters,
   filter: XmlElement | undefined,
-  isEastFirst: boolean,
-  address: string,
+  tables: Tables,
+  { systemOf, address }: RequestContext,
 ): Answer {
   const is200 = version === '2.0.0';
   const type = typeNamed(parameters.require(is200 ? 'TYPENAMES' : 'TYPENAME'));
   const format = parameters.find('OUTPUTFORMAT') || [...featureFormats.keys()][0]!;
   const write = featureFormats.get(format);
   if (!write) throw invalid(`There are no features in the format ${format}`);
-  const systemOf = (name = defaultCrs): ReferenceSystem => {
-    const system = systems.get(crsCodeOf(name));
-    if (!system) throw invalid(`There is no reference system ${name}`);
-    return isEastFirst ? { ...system, isNorthFirst: false } : system;
-  };
   const srsName = parameters.find('SRSNAME') || defaultCrs;
   const system = systemOf(srsName);
 
@@ -92,8 +117,8 @@ function getFeature(
 
   const start = wholeNumber(parameters, 'STARTINDEX') ?? 0;
   const count = Math.min(wholeNumber(parameters, is200 ? 'COUNT' : 'MAXFEATURES') ?? Infinity, mostFeatures);
-  const found = type
-    .read()
+  const found = tables
+    .featuresOf(type)
     .filter((feature) => test(feature) && partsOn(system.plane, type, feature).length > 0);
   const features = found.slice(start, start + count);
   const body = write({ version, type, features, matched: found.length, srsName, system, address });
