@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PlainObject } from '../kernel/checks';
 import { createContext } from './services.fixture';
 
@@ -89,3 +89,22 @@ it('the properties of a single feature are texts to read', async () => {
     attributesMetadata: { height: { type: 'text', title: 'height', isReadOnly: true, isRequired: false } },
   });
 });
+
+it.for<[string, unknown, PlainObject]>([
+  ['an unknown kind', { type: 'integer', title: 'Floors', index: 2 }, { title: 'Floors', index: 2 }],
+  ['an unknown constraint', text('Floors', { constraints: [{ type: 'odd' }] }), { title: 'Floors' }],
+  ['no item list', { type: 'enumeration', isRequired: true }, { title: 'floors', isRequired: false }],
+  ['no record', 'nowhere', { title: 'floors' }],
+])(
+  'an attribute with %s stands as a read-only text, and is named in the log',
+  async ([, floors, expected]) => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    onTestFinished(() => warn.mockRestore());
+    const { attributesMetadata } = await read(wfs({ floors, built: { type: 'date' } }));
+    expect(attributesMetadata).toMatchObject({
+      floors: { type: 'text', isReadOnly: true, constraints: [], ...expected },
+      built: { type: 'date' },
+    });
+    expect(warn.mock.calls.join()).toContain('"floors"');
+  },
+);

@@ -1,4 +1,12 @@
-import { checkIfIsObjectWithMethods, InvalidArgument, isAbsent, isObject } from '../../kernel/checks';
+import {
+  checkIfIsObjectWithMethods,
+  InvalidArgument,
+  isAbsent,
+  isObject,
+  isPlainObject,
+  type PlainObject,
+} from '../../kernel/checks';
+import { getLogger } from '../../kernel/logging';
 import { objectProvided, presentThenObject } from '../argument-checks';
 import {
   derived,
@@ -7,9 +15,9 @@ import {
   type KindModel,
   type KindRecord,
   kept,
+  type ModelSource,
   recordKind,
   referenceOrEmpty,
-  referenceRecord,
   type Serialisable,
   type,
   valueModel,
@@ -68,7 +76,40 @@ export const CrudPermissionsModel = valueModel('CrudPermissionsModel', CrudPermi
   },
 });
 
-const attributesMetadata = referenceRecord('attributeMetadata');
+const logger = getLogger('FeatureTypeMetadata');
+
+/** A description is read again and again. */
+const toldFaults = new WeakSet<object>();
+
+/** A definition that can't be read costs only itself: its attribute stands as a read-only text. */
+async function readAttribute(
+  name: string,
+  definition: unknown,
+  modelManager: ModelSource,
+): Promise<AttributeMetadataModel> {
+  try {
+    const attribute = await modelManager.getModel('attributeMetadata', definition);
+    // Constraints and items fail only when they are asked for.
+    await attribute.toAsset();
+    return attribute;
+  } catch (error) {
+    const record: PlainObject = isPlainObject(definition) ? definition : {};
+    if (!toldFaults.has(record)) logger.warn(`The attribute "${name}" is shown as a read-only text`, error);
+    toldFaults.add(record);
+    const { title, index } = record;
+    const text = { type: 'text', title: title ?? name, index, isReadOnly: true };
+    return modelManager.getModel('attributeMetadata', text);
+  }
+}
+
+const attributesMetadata = derived(
+  async ({ value, modelManager }): Promise<Record<string, AttributeMetadataModel>> => {
+    const attributes = Object.entries(value ?? {}).map(
+      async ([name, definition]) => [name, await readAttribute(name, definition, modelManager)] as const,
+    );
+    return Object.fromEntries(await Promise.all(attributes));
+  },
+);
 
 /** Only what may be written to has permissions of its own. */
 export type FeatureTypeMetadataRecord = {
