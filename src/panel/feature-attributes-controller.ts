@@ -51,13 +51,18 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   /** Features don't open the panel when it has been shown, hidden or cleared since they were given. */
   private readonly wishes = new LatestRun();
   private clearings = 0;
+  /** Sources whose features others have replaced in the open panel. Their edits last as long as it does. */
+  private formerMonikers: readonly string[] = [];
   private hiding: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly inputs: FeatureAttributesInputs) {
     super('FeatureAttributesController');
   }
 
-  /** Shows these features in place of the former ones, in this order. Fails when none of them can be shown. */
+  /**
+   * Shows these features in place of the former ones, in this order: each as it is given, unless an earlier copy has
+   * pending edits. Fails when none of them can be shown.
+   */
   readonly showPanel = async (featureWithTypeMetadata: readonly FeatureWithTypeMetadata[]): Promise<void> => {
     checkFeatures(featureWithTypeMetadata);
     const isLatest = this.wishes.begin();
@@ -83,10 +88,16 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
     await hidden;
   };
 
-  /** Drops the shown features, and all pending edits of their sources. */
+  /** Drops the shown features, and all pending edits of their sources and of those that they replaced. */
   readonly clear = (): Promise<void> => {
     this.clearings++;
     return this.dropFeatures();
+  };
+
+  /** Takes the features out of the panel. Their edits stay in the change handles. */
+  readonly removeFeatures = (): Promise<void> => {
+    this.clearings++;
+    return this.dropPages();
   };
 
   readonly setCurrentFeature = async (featureReference: FeatureReference): Promise<void> => {
@@ -103,6 +114,9 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
     checkReference(featureReference);
     return this.changes.getReducedFeatureAtLatestRevision(featureReference);
   };
+
+  readonly getEditedAttributes = (featureReference: FeatureReference): Promise<string[]> =>
+    this.changes.getEditedPropertyNames(featureReference);
 
   readonly updateFeature = async (featureReference: FeatureReference, featureChunk: Chunk): Promise<void> => {
     checkIfIsObjectWithMethods('featureChunk', featureChunk, ['getGeometry']);
@@ -126,10 +140,9 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
     async (records: readonly FeatureWithTypeMetadata[]): Promise<boolean> => {
       const { featureAttributesHandle, currentFeatureHandle } = this.inputs;
       const pages = await this.register(records);
-      const kept = monikersOf(pages.map((page) => page.getFeatureReference()));
-      await this.dropSources((await this.getMonikers()).filter((moniker) => !kept.includes(moniker)));
-      await featureAttributesHandle.clear();
       if (pages[0] === undefined) return false;
+      this.formerMonikers = await this.getHeldMonikers();
+      await featureAttributesHandle.clear();
       await Promise.all([
         currentFeatureHandle.loadModel(pages[0].getFeatureReference()),
         featureAttributesHandle.loadModel(pages),
@@ -139,7 +152,11 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   );
 
   private readonly dropFeatures = this.locker.liftToLocked(async (): Promise<void> => {
-    await this.dropSources(await this.getMonikers());
+    await this.dropSources(await this.getHeldMonikers());
+    await this.inputs.featureAttributesHandle.clear();
+  });
+
+  private readonly dropPages = this.locker.liftToLocked(async (): Promise<void> => {
     await this.inputs.featureAttributesHandle.clear();
   });
 
@@ -154,7 +171,7 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
       [...new Set(named.map(({ moniker }) => moniker))].map((moniker) => {
         const features = named.filter((record) => record.moniker === moniker).map(({ feature }) => feature);
         return this.changes
-          .addBaseFeatures(moniker, features)
+          .renewBaseFeatures(moniker, features)
           .then(() => moniker, logFailure(logger, `Showing the features of ${quoteMoniker(moniker)}`));
       }),
     );
@@ -190,6 +207,12 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
 
   private async getMonikers(): Promise<string[]> {
     return monikersOf(await this.getReferences());
+  }
+
+  /** Of all sources that were shown since the panel was last empty. */
+  private async getHeldMonikers(): Promise<string[]> {
+    const shown = await this.getMonikers();
+    return shown.length === 0 ? [] : [...new Set([...this.formerMonikers, ...shown])];
   }
 }
 

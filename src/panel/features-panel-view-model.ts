@@ -1,12 +1,15 @@
-import { type Feature, MetadataDecoratedFeature, type Properties } from '../geo';
+import type { FeatureReference } from '../data';
+import { type Feature, MetadataDecoratedFeature } from '../geo';
 import { checkThat, hasMethod, isObject } from '../kernel/checks';
 import type { Translator } from '../kernel/contracts';
 import { AnnouncingSource } from '../kernel/events';
+import { LatestRun } from '../kernel/latest-run';
+import { logFailure } from '../kernel/logging';
 import { ownMember } from '../kernel/objects';
 import type { AttributeMetadataModel } from '../model/attributes/attributes';
 import { ko } from '../view/kit';
 import { isValidated } from '../view/validation';
-import type { AttributesWithMetadata } from './attributes/attributes-panel';
+import type { AttributesWithMetadata, PropertiesChange } from './attributes/attributes-panel';
 
 export interface FeaturesPanelEvents {
   expand: undefined;
@@ -14,8 +17,12 @@ export interface FeaturesPanelEvents {
   close: undefined;
   'go-back': undefined;
   'select-feature-by-index': number;
-  'properties-changed': Properties;
+  'properties-changed': PropertiesChange;
+  /** The text that is being typed is needed now. */
+  'leave-field': undefined;
   accept: undefined;
+  /** Accepting has ended at fields that break a rule. */
+  refuse: undefined;
   clear: undefined;
   shareFeature: Feature;
 }
@@ -26,6 +33,8 @@ export class FeaturesPanelViewModel extends AnnouncingSource<FeaturesPanelEvents
   readonly isFullScreenMode = ko.observable(false);
   readonly isNavigationBarVisible = ko.observable(true);
   readonly isAcceptCancelButtonsVisible = ko.observable(false);
+  /** Accepting waits for changes under way. */
+  readonly isAccepting = ko.observable(false);
   readonly isCounterVisible = ko.observable(false);
   readonly featuresCount = ko.observable(1);
   readonly currentFeatureIndex = ko.observable(0);
@@ -36,6 +45,9 @@ export class FeaturesPanelViewModel extends AnnouncingSource<FeaturesPanelEvents
   /** Of the layer that the feature is from, where the feature knows it: one place is often found in several. */
   readonly featureTitle = ko.observable('');
   private currentFeature: Feature | undefined;
+  /** Each answers whether it has arrived. */
+  private readonly changesUnderWay = new Set<Promise<unknown>>();
+  private readonly acceptances = new LatestRun();
 
   constructor(i18n: Translator) {
     super('FeaturesPanelViewModel');
@@ -44,11 +56,15 @@ export class FeaturesPanelViewModel extends AnnouncingSource<FeaturesPanelEvents
 
   readonly showHalfScreen = (): void => this.show(false);
   readonly showFullScreen = (): void => this.show(true);
-  readonly hide = (): void => this.isVisible(false);
   readonly showAcceptClearButtons = (): void => this.isAcceptCancelButtonsVisible(true);
   readonly hideAcceptClearButtons = (): void => this.isAcceptCancelButtonsVisible(false);
   readonly showCounter = (): void => this.isCounterVisible(true);
   readonly hideCounter = (): void => this.isCounterVisible(false);
+
+  readonly hide = (): void => {
+    this.dropAcceptance();
+    this.isVisible(false);
+  };
 
   readonly setFeaturesCount = (featuresCount: number): void => {
     checkThat(Number.isFinite(featuresCount), 'featuresCount has to be a number');
@@ -66,6 +82,8 @@ export class FeaturesPanelViewModel extends AnnouncingSource<FeaturesPanelEvents
   readonly setCurrentFeature = (
     feature: Feature,
     attributesMetadata: Readonly<Record<string, AttributeMetadataModel>>,
+    featureReference: FeatureReference,
+    editedNames: ReadonlySet<string>,
   ): void => {
     checkThat(isObject(feature), 'feature has to be an object');
     checkThat(hasMethod(feature, 'getProperties'), 'feature has to be an object with getProperties method');
@@ -75,7 +93,12 @@ export class FeaturesPanelViewModel extends AnnouncingSource<FeaturesPanelEvents
     this.featureTitle(feature instanceof MetadataDecoratedFeature ? feature.getLayerId() : '');
     const attributes = Object.entries(attributesMetadata).map(([name, metadata]) => [
       name,
-      { metadata, value: ownMember(feature.getProperties(), name) },
+      {
+        metadata,
+        value: ownMember(feature.getProperties(), name),
+        featureReference,
+        isEdited: editedNames.has(name),
+      },
     ]);
     this.currentFeatureAttributesWithMetadata(Object.fromEntries(attributes));
   };
@@ -93,17 +116,54 @@ export class FeaturesPanelViewModel extends AnnouncingSource<FeaturesPanelEvents
   readonly onBackButtonClicked = (): void => void this.announce('go-back', undefined);
   readonly onPreviousFeatureClicked = (): void => this.turnPage(-1);
   readonly onNextFeatureClicked = (): void => this.turnPage(1);
-  readonly onClearButtonClicked = (): void => void this.announce('clear', undefined);
-  readonly onPropertiesChanged = (properties: Properties): void =>
-    void this.announce('properties-changed', properties);
 
-  readonly onAcceptButtonClicked = (): void => {
+  /** What is still on its way into a field is cleared with the rest. */
+  readonly onClearButtonClicked = async (): Promise<void> => {
+    this.dropAcceptance();
+    await this.finishChanges();
+    this.announce('clear', undefined);
+  };
+
+  readonly onPropertiesChanged = (change: PropertiesChange): void =>
+    this.waitFor(this._emit('properties-changed', change));
+
+  /** For work that ends in a change, such as the copying of a picked file. */
+  readonly waitFor = (work: Promise<unknown>): void => {
+    const outcome = work.then(() => true, logFailure(this.logger, 'Changing an attribute'));
+    this.changesUnderWay.add(outcome);
+    void outcome.then(() => this.changesUnderWay.delete(outcome));
+  };
+
+  /** Nothing is accepted without a change that was under way, nor with a field that breaks a rule. */
+  readonly onAcceptButtonClicked = async (): Promise<void> => {
+    const isLatest = this.acceptances.begin();
+    this.isAccepting(true);
+    const isWhole = await this.finishChanges();
+    if (!isLatest()) return;
+    this.isAccepting(false);
     const invalid = Object.values(this.validatedAttributes())
       .filter(isValidated)
       .filter((field) => field.error() !== undefined);
     for (const field of invalid) field.isErrorShown(true);
-    if (invalid.length === 0) this.announce('accept', undefined);
+    if (invalid.length > 0) this.announce('refuse', undefined);
+    else if (isWhole) this.announce('accept', undefined);
   };
+
+  /** Answers whether all of them have arrived. */
+  private async finishChanges(): Promise<boolean> {
+    await this._emit('leave-field', undefined);
+    let isWhole = true;
+    // One may begin the next: a copied file is then recorded.
+    while (this.changesUnderWay.size > 0) {
+      if (!(await Promise.all(this.changesUnderWay)).every(Boolean)) isWhole = false;
+    }
+    return isWhole;
+  }
+
+  private dropAcceptance(): void {
+    this.acceptances.overtake();
+    this.isAccepting(false);
+  }
 
   private show(isFullScreen: boolean): void {
     this.isFullScreenMode(isFullScreen);

@@ -1,6 +1,5 @@
 import './features-panel.css';
-import { FeatureChunk, type FeatureReference } from '../data';
-import type { Properties } from '../geo';
+import type { FeatureReference } from '../data';
 import { checkThat } from '../kernel/checks';
 import { LatestRun } from '../kernel/latest-run';
 import type { Lifetime } from '../kernel/lifetime';
@@ -10,6 +9,7 @@ import type { View } from '../view/plugins';
 import { WebgisBindingPlugin } from '../view/templates';
 import type { FeatureAttributesController, FeatureProjection } from './feature-attributes-controller';
 import type { FeaturesPanelViewModel } from './features-panel-view-model';
+import { PageEdits } from './page-edits';
 
 const button = (label: string, icon: string, bindings: string, classes = '') => `
 <button type="button" class="plain-button icon-button ${classes}" aria-label="${label}" data-bind="${bindings}"><span class="${icon}"></span></button>`;
@@ -41,9 +41,11 @@ const template = `
   </div>
   <div class="features-panel-buttons-bar" data-bind="visible: isAcceptCancelButtonsVisible">
     <button type="button" id="clear-button" class="bottombar-button secondary-button" aria-label="Clear" data-bind="click: onClearButtonClicked"><span class="icon-clear"></span></button>
-    <button type="button" id="accept-button" class="bottombar-button primary-button" aria-label="Accept" data-bind="click: onAcceptButtonClicked"><span class="icon-accept"></span></button>
+    <button type="button" id="accept-button" class="bottombar-button primary-button" aria-label="Accept" data-bind="click: onAcceptButtonClicked, attr: { 'aria-busy': isAccepting }"><span class="icon-accept"></span></button>
   </div>
 </section>`;
+
+const inputSelector = 'input, textarea, select, [contenteditable]';
 
 export interface FeaturesPanelInputs {
   readonly viewModel: FeaturesPanelViewModel;
@@ -59,18 +61,29 @@ export class FeaturesPanel extends WebgisBindingPlugin {
   /** It may come before its page does, and outlast it. */
   private currentReference: FeatureReference | undefined;
   private readonly displays = new LatestRun();
+  private readonly edits: PageEdits;
   private attributesArea: HTMLElement | null = null;
 
   constructor(private readonly inputs: FeaturesPanelInputs) {
     super();
     const { viewModel, featureAttributesController: controller, lifetime } = inputs;
+    this.edits = new PageEdits(controller);
     lifetime.on(viewModel, 'select-feature-by-index', (_event, index) => {
       const page = this.featureProjections[index];
       return page && controller.setCurrentFeature(page.getFeatureReference());
     });
-    lifetime.on(viewModel, 'properties-changed', (_event, properties) => this.changeProperties(properties));
-    lifetime.on(viewModel, 'clear', () => controller.clearChanges().then(() => this.display()));
-    lifetime.on(viewModel, 'accept', () => controller.commitChanges());
+    lifetime.on(viewModel, 'properties-changed', (_event, change) =>
+      this.edits.record(change, this.featureProjections),
+    );
+    lifetime.on(viewModel, 'leave-field', () => this.leaveField());
+    lifetime.on(viewModel, 'clear', () => this.edits.clear().then(() => this.display()));
+    lifetime.on(viewModel, 'accept', () => this.accept());
+    lifetime.on(viewModel, 'refuse', () =>
+      this.attributesArea
+        ?.querySelector('.has-error')
+        ?.closest('[role=listitem]')
+        ?.scrollIntoView({ block: 'nearest' }),
+    );
   }
 
   readonly render = (div: HTMLElement): void => {
@@ -78,7 +91,8 @@ export class FeaturesPanel extends WebgisBindingPlugin {
     this.__addTemplateToElement(template, div);
     this.attributesArea = div.querySelector('.features-panel-attributes');
     const { viewModel, attributesPanel, lifetime } = this.inputs;
-    lifetime.subscribe(escapeStream(div), viewModel.onBackButtonClicked);
+    lifetime.subscribe(escapeStream(div), () => this.leaveField() || viewModel.onBackButtonClicked());
+    viewModel.isVisible.subscribe((isVisible) => div.classList.toggle('active', isVisible));
     // The button that changes the height goes away with its bar, and must not take the focus with it.
     viewModel.isFullScreenMode.subscribe(() => {
       if (div.contains(document.activeElement)) this.attributesArea?.focus({ preventScroll: true });
@@ -121,35 +135,43 @@ export class FeaturesPanel extends WebgisBindingPlugin {
 
   /** Of readings that overlap, the last one that began counts. */
   private async display(): Promise<void> {
-    const { viewModel, featureAttributesController } = this.inputs;
+    const { viewModel } = this.inputs;
     const isLatest = this.displays.begin();
+    this.leaveField();
     const page = this.featureProjections[this.currentIndex];
     if (page === undefined) return;
     viewModel.setCurrentFeatureIndex(this.currentIndex);
+    // The former feature's values must not stand under this one's number.
+    viewModel.unsetCurrentFeature();
     try {
-      const [feature, attributesMetadata] = await Promise.all([
-        featureAttributesController.getFeatureByReference(page.getFeatureReference()),
-        page.getFeatureTypeMetadata().getAttributesMetadata(),
-      ]);
+      const attributesMetadata = await page.getFeatureTypeMetadata().getAttributesMetadata();
+      const { feature, editedNames } = await this.edits.read(page);
       if (!isLatest()) return;
-      if (feature === null) viewModel.unsetCurrentFeature();
-      else viewModel.setCurrentFeature(feature, attributesMetadata);
+      if (feature !== null) {
+        viewModel.setCurrentFeature(feature, attributesMetadata, page.getFeatureReference(), editedNames);
+      }
       this.attributesArea?.scrollTo(0, 0);
       page.layerName?.then((name) => name && isLatest() && viewModel.featureTitle(name));
     } catch (error) {
-      if (!isLatest()) return;
-      // The former feature's values must not stand under this one's number.
-      viewModel.unsetCurrentFeature();
-      this.logger.warn('A feature cannot be shown', error);
+      if (isLatest()) this.logger.warn('A feature cannot be shown', error);
     }
   }
 
-  private async changeProperties(properties: Properties): Promise<void> {
-    const page = this.featureProjections[this.currentIndex];
-    if (page === undefined) {
-      throw new Error('IllegalState: Received property change before current feature has been set');
-    }
-    const chunk = new FeatureChunk(null, properties);
-    await this.inputs.featureAttributesController.updateFeature(page.getFeatureReference(), chunk);
+  /** An input hands its text over when it loses the focus, which a swipe, and on some devices a button, does not take. */
+  private leaveField(): boolean {
+    const { attributesArea } = this;
+    const focused = document.activeElement;
+    if (!attributesArea?.contains(focused) || !focused?.matches(inputSelector)) return false;
+    attributesArea.focus({ preventScroll: true });
+    return true;
+  }
+
+  /** The shown fields are valid. Where an edit on another page is not, that page opens, and says why. */
+  private async accept(): Promise<void> {
+    const { featureAttributesController: controller } = this.inputs;
+    const refused = await this.edits.findRefused(this.featureProjections, this.currentReference);
+    await (refused
+      ? controller.setCurrentFeature(refused.getFeatureReference())
+      : controller.commitChanges());
   }
 }

@@ -3,7 +3,6 @@ import { filterStreamByMode, modeNameStream } from '../interaction/modes/mode-st
 import {
   ApplicationModeController,
   type Mode,
-  ModeControllerManager,
   ModeModel,
   SubmodeController,
 } from '../interaction/modes/modes';
@@ -46,28 +45,19 @@ export async function createPanelModes() {
 export interface LayoutInputs {
   readonly panelModes: PanelModes;
   readonly viewModel: FeaturesPanelViewModel;
-  readonly featureAttributesController: { clear(): Promise<void> };
   readonly backButtonEventStream: Observable<unknown>;
   readonly lifetime: Lifetime;
 }
 
 const logger = getLogger('FeaturePanelLayout');
 
-/** Lets the layout follow the user, and the screen the layout. Answers the stream of the user's closings. */
+/** Lets the layout follow the user. Answers the stream of the user's closings. */
 export function connectLayout({
   panelModes: { featurePanelModeHandle, featurePanelModeController, featurePanelSubmodeHandle },
   viewModel,
-  featureAttributesController,
   backButtonEventStream,
   lifetime,
 }: LayoutInputs): Observable<unknown> {
-  const layouts = {
-    hidden: [{ activate: featureAttributesController.clear }, { activate: viewModel.hide }],
-    halfscreen: [{ activate: viewModel.showHalfScreen }],
-    fullscreen: [{ activate: viewModel.showFullScreen }],
-  };
-  new ModeControllerManager(featurePanelModeHandle, layouts, 'hidden', lifetime);
-
   const backPresses = backButtonEventStream.pipe(filterStreamByMode(featurePanelSubmodeHandle, 'none'));
   const changes = merge(
     backPresses.pipe(map((): Wish => 'go-back')),

@@ -19,7 +19,7 @@ export function addPanelPage(): HTMLElement {
   const page = document.createElement('section');
   page.innerHTML = `
     <div id="read-photo-preview"></div><div id="read-video-preview"></div><div id="read-signature-preview"></div>
-    <div id="readFeaturesPanelView" data-bind="css: { active: isVisible }"></div>`;
+    <div id="readFeaturesPanelView"></div>`;
   document.body.append(page);
   onTestFinished(() => void ko.removeNode(page));
   return page;
@@ -34,7 +34,7 @@ export async function openPanel(more: Partial<ControlInputs> = {}, context = cre
   await context.show();
   const backButtonEventStream = new Subject<void>();
   const platform = { networkConnectionStatusEmitter: new EventSourceMixin('Network') };
-  const shell = { platform, i18nControlsTranslator: new I18n({}) };
+  const shell = { platform, i18nControlsTranslator: new I18n({}), i18nCoreTranslator: new I18n({}) };
   const inputs = { ...context, shell, backButtonEventStream, ...more } as unknown as ControlInputs;
   const panel = await createFeaturePanel(inputs);
 

@@ -3,8 +3,6 @@ import { FeatureChunk, FeatureReference } from '../data';
 import { featureOf, pointAt } from '../data/data.fixture';
 import { Feature } from '../geo';
 import { createDeferred, nextTask } from '../kernel/promises';
-import { ko } from '../view/kit';
-import type { FeaturesPanelViewModel } from './features-panel-view-model';
 import { monikerOfLayer, openPanel } from './panel.fixture';
 
 type Opened = Awaited<ReturnType<typeof openPanel>>;
@@ -108,21 +106,29 @@ describe('the pages', () => {
     expect([values(), counter()]).toEqual([['B1'], undefined]);
   });
 
-  it('show a feature anew once its source has been out of the panel, and keep its edits until then', async () => {
+  it('show the new copy of a feature, unless the former has pending edits, which last until the panel closes', async () => {
     const { controller, found, values } = await openPanel();
     const show = async (layerName: string, name: string) => {
       await controller.showPanel([await found(layerName, '1', { name })]);
       await nextTask();
       return values()[0];
     };
-    await show('A', 'old');
-    await controller.updateFeature(reference('A', '1'), new FeatureChunk(null, { name: 'edited' }));
-    expect(await controller.hasPendingChanges()).toBe(true);
-    expect([await show('A', 'new'), await show('B', 'other'), await show('A', 'new')]).toEqual([
-      'edited',
-      'other',
-      'new',
-    ]);
+    const edit = () =>
+      controller.updateFeature(reference('A', '1'), new FeatureChunk(null, { name: 'edited' }));
+    expect([await show('A', 'first'), await show('A', 'second')]).toEqual(['first', 'second']);
+    await edit();
+    await controller.clearChanges();
+    expect(await show('A', 'third')).toBe('third');
+    await edit();
+    const shown = [
+      await show('A', 'new'),
+      await show('B', 'other'),
+      await show('A', 'new'),
+      await show('B', 'other'),
+    ];
+    expect(shown).toEqual(['edited', 'other', 'edited', 'other']);
+    await controller.hidePanel();
+    expect(await show('A', 'new')).toBe('new');
   });
 
   it('lose only what cannot be shown: a source without a change handle, a feature without an id', async () => {
@@ -151,29 +157,10 @@ describe('the pages', () => {
     for (const step of [() => press('Next feature'), () => press('Next feature'), late.resolve]) {
       step();
       await nextTask();
+      expect(values()).toEqual([]);
     }
     expect([values(), counter()]).toEqual([[], '3 / 3']);
   });
-});
-
-it('keeps what is written into a field as an edit, until it is cleared, and accepts only valid fields', async () => {
-  const { controller, found, element, press, values } = await openPanel();
-  const viewModel: FeaturesPanelViewModel = ko.dataFor(element);
-  const commit = vi.fn();
-  controller.on('commit', commit);
-  viewModel.showAcceptClearButtons();
-  await controller.showPanel([await found('A', '1')]);
-  const writeAndPress = async (value: string, label: string) => {
-    await nextTask();
-    viewModel.validatedAttributes().name!.extend({ featureSetIn: true })(value);
-    await nextTask();
-    press(label);
-    await nextTask();
-    return [values()[0], await controller.hasPendingChanges(), commit.mock.calls.length];
-  };
-  expect(await writeAndPress('no pairs', 'Accept')).toEqual(['no pairs', true, 0]);
-  expect(await writeAndPress('[1,2]', 'Clear')).toEqual(['A1', false, 0]);
-  expect(await writeAndPress('[1,2]', 'Accept')).toEqual(['[1,2]', true, 1]);
 });
 
 describe('the controller', () => {

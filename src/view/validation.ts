@@ -19,7 +19,8 @@ export interface ValidatedObservable<T = unknown> extends ko.Observable<T> {
   readonly isErrorShown: ko.Observable<boolean>;
 }
 
-const pairsPattern = /^(?:\[-?\d*\.?\d*,\s?-?\d*\.?\d*\];?\s?)+$/;
+/** Each number can be read in one way only: a text that fails near its end is not tried again in all others. */
+const pairsPattern = /^(?:\[-?\d*(?:\.\d*)?,\s?-?\d*(?:\.\d*)?\];?\s?)+$/;
 
 /** Each rule is an extender of observables under its name. */
 export const validationRules = {
@@ -58,7 +59,8 @@ export const showingErrors = (handler: ko.BindingHandler | undefined): ko.Bindin
   },
 });
 
-function showErrors(element: Element, { error, isErrorShown }: ValidatedObservable): void {
+/** Marks the element while the value's error shows, and puts the message behind it. */
+export function showErrors(element: Element, { error, isErrorShown }: ValidatedObservable): void {
   const message = document.createElement('span');
   message.className = 'help-block';
   message.role = 'alert';

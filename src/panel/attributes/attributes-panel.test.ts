@@ -5,10 +5,11 @@ import { createDataContext, featureOf } from '../../data/data.fixture';
 import { EmptyGeometry, Feature, type Geometry, MultiPolygon, Point } from '../../geo';
 import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
+import { I18n } from '../../kernel/i18n';
 import { createDeferred, nextTask, type Pending } from '../../kernel/promises';
 import type { BboxFilter } from '../../model/filters/filter-tree';
 import { ko } from '../../view/kit';
-import { AttributesPanel, type AttributesWithMetadata } from './attributes-panel';
+import { AttributesPanel, type AttributesWithMetadata, type PropertiesChange } from './attributes-panel';
 import { createAutoFillResolvers } from './auto-fill';
 import { formatDate } from './dates';
 import { EnumerationItemsProvider } from './enumeration-items';
@@ -23,7 +24,13 @@ const streets: Recordset = {
     ]),
 };
 
-function createList({ typePrefix = 'read', findStreets = (): Pending<Recordset> => streets } = {}) {
+const ann = { getUsername: () => 'ann' };
+
+function createList({
+  typePrefix = 'read',
+  findStreets = (): Pending<Recordset> => streets,
+  signedIn = Promise.resolve(ann),
+} = {}) {
   const filters: BboxFilter[] = [];
   const creator = ({ filter }: { filter: BboxFilter }) => {
     filters.push(filter);
@@ -36,18 +43,19 @@ function createList({ typePrefix = 'read', findStreets = (): Pending<Recordset> 
   const enumerationItemsProvider = new EnumerationItemsProvider(context);
   const host = {
     attributesWithMetadata: ko.observable<AttributesWithMetadata>({}),
-    onPropertiesChangedHandler: vi.fn(),
+    onPropertiesChangedHandler: vi.fn<(change: PropertiesChange) => void>(),
+    waitFor: () => {},
     validatedAttributes: ko.observable<Record<string, ko.Observable<unknown>>>({}),
   };
-  const user = { getModel: async () => ({ getUsername: () => 'ann' }), hasModel: async () => true };
+  const user = { getModel: () => signedIn, hasModel: async () => true };
   const list = new AttributesPanel({
     fieldKinds: createReadFieldKinds({
       featuresPanelViewModel: { getCurrentFeature: () => featureOf('shown') },
       enumerationItemsProvider,
-      mediaKinds: {},
     }),
     autoFillResolvers: createAutoFillResolvers(user),
     typePrefix,
+    i18nCore: new I18n({}),
     host,
     lifetime: context.lifetime,
   });
@@ -70,7 +78,9 @@ function createList({ typePrefix = 'read', findStreets = (): Pending<Recordset> 
       title!.textContent,
       value!.querySelector('input')?.checked ?? value!.textContent,
     ]);
-  return { host, element, filters, enumerationItemsProvider, warn, show, rows };
+  const changes = () =>
+    Object.assign({}, ...host.onPropertiesChangedHandler.mock.calls.map(([{ properties }]) => properties));
+  return { host, changes, element, filters, enumerationItemsProvider, warn, show, rows };
 }
 
 const text = { type: 'text' };
@@ -94,9 +104,32 @@ describe('the fields', () => {
     ['time', { type: 'time' }, ['09:30', '09:30'], [null, ''], ['noon', 'noon'], 0],
     ['date', { type: 'date' }, ['03-25-2024', '2024-03-25'], [null, ''], ['soon', 'soon'], 0],
     ['datetime', { type: 'datetime' }, ['2024-03-05T09:30', '2024-03-05 09:30:00'], ['', ''], ['x', 'x'], 0],
-    ['boolean', yesOrNo, ['Y', true], [null, false], [1, ''], 1],
-    ['enumeration', choice, [2, 'Two'], [null, ''], ['2', ''], 1],
+    ['boolean', yesOrNo, ['Y', true], [null, false], [1, '1'], 1],
+    ['enumeration', choice, [2, 'Two'], [null, ''], [3, ''], 1],
     ['dynamicEnumeration', street, [7, 'High Street'], [null, ''], [8, ''], 1],
+    // As a feature service delivers them: all in texts.
+    ['boolean', { ...yesOrNo, trueValue: 1, falseValue: 0 }, ['1', true], ['0', false], ['true', 'true'], 1],
+    ['enumeration', choice, ['2', 'Two'], [undefined, ''], ['02', ''], 1],
+    ['dynamicEnumeration', street, ['7', 'High Street'], [undefined, ''], ['', ''], 1],
+    ['date', { type: 'date' }, ['2024-03-05Z', '2024-03-05'], ['', ''], ['05.03.2024', '05.03.2024'], 0],
+    // As a database does: integers for the configuration's texts, and dates in formats of its own.
+    ['boolean', { ...yesOrNo, trueValue: '1', falseValue: '0' }, [1, true], [0, false], [-1, '-1'], 1],
+    [
+      'enumeration',
+      { ...choice, enumerationItems: [{ attributeValue: '0', title: 'None' }, { title: 'Any' }] },
+      [0, 'None'],
+      [null, ''],
+      [{ toString: 1 }, ''],
+      1,
+    ],
+    [
+      'datetime',
+      { type: 'datetime', format: 'D.M.YYYY H:m:s' },
+      ['5.3.2024 9:7:2', '2024-03-05 09:07:02'],
+      [null, ''],
+      [5, '5'],
+      0,
+    ],
   ])(
     'of the kind %s show a good, an empty and a wrong value',
     async ([, kind, good, empty, wrong, warnings]) => {
@@ -121,7 +154,7 @@ describe('the fields', () => {
     expect(rows()).toEqual([]);
   });
 
-  it('lose only their own value to a faulty definition or a failed lookup', async () => {
+  it('show what is stored where the definition is faulty or the lookup fails', async () => {
     const down = { getRecords: () => throwError(() => new Error('down')) };
     const { show, rows, warn, element } = createList({ findStreets: () => down });
     await show({
@@ -131,8 +164,8 @@ describe('the fields', () => {
     });
     await expect.poll(() => warn.mock.calls.length).toBe(2);
     expect(rows()).toEqual([
-      ['Open', ''],
-      ['street', ''],
+      ['Open', 'Y'],
+      ['street', '7'],
       ['name', 'Mill'],
     ]);
     expect(element.querySelector('.pending')).toBeNull();
@@ -149,14 +182,25 @@ describe('the fields', () => {
     await expect.poll(() => rows().flat()).toEqual(['street', '', 'road', 'High Street']);
   });
 
-  it('tell of a change in its stored form, as long as their feature is shown', async () => {
-    const { show, host } = createList();
-    await show({ open: [yesOrNo, 'N'], name: [text, 'Mill'] });
-    const { open } = host.validatedAttributes();
-    open!(true);
-    await show({ open: [yesOrNo, 'N'] });
-    open!(false);
-    expect(host.onPropertiesChangedHandler.mock.calls).toEqual([[{ open: 'Y' }]]);
+  it('record their edits also when their lookup or value has failed, or the lookup comes after the edit', async () => {
+    const [down, slow] = [
+      { getRecords: () => throwError(() => new Error('down')) },
+      createDeferred<Recordset>(),
+    ];
+    const answers = [down, slow.promise];
+    const { show, rows, host, changes } = createList({
+      typePrefix: 'edit',
+      findStreets: () => answers.shift()!,
+    });
+    await show({ failed: [street, 7], slow: [street, 7], open: [yesOrNo, 1] });
+    await expect.poll(() => rows()[0]).toEqual(['failed', '7']);
+    const fields = host.validatedAttributes();
+    fields.failed!('8');
+    fields.slow!('Another');
+    fields.open!('N');
+    slow.resolve(streets);
+    await expect.poll(changes).toEqual({ failed: '8', slow: 7, open: 'N' });
+    expect(rows().map(([, value]) => value)).toEqual(['8', 'Another', 'N']);
   });
 });
 
@@ -176,16 +220,27 @@ describe('automatic values', () => {
     const now = new Date(2024, 2, 5, 0, 30);
     vi.setSystemTime(now);
     onTestFinished(() => void vi.useRealTimers());
-    const { show, rows, host } = createList({ typePrefix: 'create' });
+    const { show, rows, changes } = createList({ typePrefix: 'create' });
     await show(attributes);
-    const shown = ['A', 'B', 'ann', '2024-03-05', formatDate(now, 'YYYY-MM-DD HH:mm:ss'), ''];
+    const shown = ['A', 'B', 'ann', '2024-03-05', formatDate(now, 'YYYY-MM-DD HH:mm:ss'), 'B'];
     expect(rows().map(([, value]) => value)).toEqual(shown);
-    expect(Object.assign({}, ...host.onPropertiesChangedHandler.mock.calls.flat())).toEqual({
+    expect(changes()).toEqual({
       fixed: 'A',
       who: 'ann',
       day: '05.03.2024',
       when: now.toISOString(),
     });
+  });
+
+  it('keep no field waiting for the user, whose name then replaces no edit', async () => {
+    const user = createDeferred<typeof ann>();
+    const { show, rows, host, changes } = createList({ typePrefix: 'edit', signedIn: user.promise });
+    await show({ former: attributes.who });
+    await show({ who: attributes.who, typed: attributes.who });
+    expect(rows().flat()).toEqual(['who', 'B', 'typed', 'B']);
+    host.validatedAttributes().typed!('bob');
+    user.resolve(ann);
+    await expect.poll(changes).toEqual({ who: 'ann', typed: 'bob' });
   });
 
   it('are left out where the panel reads', async () => {

@@ -1,64 +1,71 @@
 import './attributes-panel.css';
+import type { FeatureReference } from '../../data';
 import type { Properties } from '../../geo';
-import { isAbsent, isPlainObject } from '../../kernel/checks';
+import { isAbsent } from '../../kernel/checks';
+import type { Translator } from '../../kernel/contracts';
 import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger, logFailure } from '../../kernel/logging';
-import { isPromise } from '../../kernel/promises';
-import type { AttributeMetadataModel, AutoFill } from '../../model/attributes/attributes';
+import type { AttributeMetadataModel } from '../../model/attributes/attributes';
 import { ko } from '../../view/kit';
 import { parseTemplate } from '../../view/markup';
 import type { View } from '../../view/plugins';
+import { isValidated, ruleExtender, showErrors } from '../../view/validation';
 import { type AutoFillResolvers, resolveAutoFill } from './auto-fill';
-import { type AttributeAsset, type FieldHelper, TextFieldHelper } from './field-helpers';
+import { FieldRecord } from './field';
+import { type AttributeAsset, type FieldHelper, TextFieldHelper, textOf } from './field-helpers';
 import type { FieldKinds } from './field-kinds';
+import { inputValidator } from './input-validator';
 
 export interface AttributeWithMetadata {
   readonly metadata: AttributeMetadataModel;
   /** As it is stored. */
   readonly value: unknown;
+  /** The value is a pending edit. */
+  readonly isEdited?: boolean;
+  /** Whose attribute it is. */
+  readonly featureReference?: FeatureReference;
 }
 
 /** By the attribute's name. */
 export type AttributesWithMetadata = Readonly<Record<string, AttributeWithMetadata>>;
 
-/** One attribute of the shown feature, as its template sees it. */
-export interface FieldRecord<Metadata extends object = object> {
-  readonly attributeKey: string;
-  readonly autoFill: AutoFill | undefined;
-  readonly index: number | undefined;
-  readonly isReadOnly: boolean | undefined;
-  readonly isRequired: boolean;
-  /** What the helper's `getMetadata` answered. */
-  readonly metadata: Metadata;
-  readonly title: string;
-  /** The panel's prefix and the attribute's kind, such as "read-date". */
-  readonly type: string;
-  /** As it is shown. Whoever writes it changes the feature's property. */
-  readonly value: ko.Observable<unknown>;
-  /** The value is still being looked up. */
-  readonly isPending: ko.Observable<boolean>;
-  readonly fieldHelper: FieldHelper;
-  /** The template of its kind. */
-  readonly nodes: readonly Node[];
+export interface PropertiesChange {
+  /** The feature whose field it came from, which need not be the shown one. */
+  readonly featureReference: FeatureReference | undefined;
+  /** In their stored form. */
+  readonly properties: Properties;
+  /** What breaks a rule is recorded too, so that it is still there when the user comes back to it. */
+  readonly isValid: boolean;
 }
 
 /** What holds the list, and hands it one feature after the other. */
 export interface AttributesHost {
   readonly attributesWithMetadata: ko.Observable<AttributesWithMetadata>;
-  /** Hears of each changed field, in its stored form. */
-  readonly onPropertiesChangedHandler?: (properties: Properties) => void;
+  readonly onPropertiesChangedHandler?: (change: PropertiesChange) => void;
   /** Receives the value of each field, by the attribute's name. */
   readonly validatedAttributes: ko.Observable<Record<string, ko.Observable<unknown>>>;
+  /** Hears of work that will end in a change. */
+  readonly waitFor: (work: Promise<unknown>) => void;
 }
 
 export interface AttributesPanelInputs {
   readonly fieldKinds: FieldKinds;
   readonly autoFillResolvers: AutoFillResolvers;
-  /** "read" shows what is stored; with any other, attributes get their automatic values. */
+  /** "read" shows what is stored; with any other, attributes get their automatic values and are validated. */
   readonly typePrefix: string;
+  readonly i18nCore: Translator;
   readonly host: AttributesHost;
   readonly lifetime: Lifetime;
 }
+
+/** An input shows its own error. This does it for a field that has none, such as a photo. */
+ko.bindingHandlers.fieldError = {
+  init(element: Element, valueAccessor) {
+    const value = valueAccessor();
+    if (isValidated(value) && !element.parentElement?.querySelector('.help-block'))
+      showErrors(element, value);
+  },
+};
 
 const template = `
 <div class="editable-attributes-panel">
@@ -66,25 +73,29 @@ const template = `
     <div class="field-text editable-attributes-list-item-row" role="listitem" dir="auto" data-bind="attr: { 'data-type': type }">
       <div class="editable-attributes-list-item-name" data-bind="text: title"></div>
       <!-- ko template: { nodes: nodes } --><!-- /ko -->
+      <span hidden data-bind="fieldError: value"></span>
     </div>
   </div>
 </div>`;
 
 const logger = getLogger('AttributesPanel');
 
-/** Lists the attributes of one feature, each in the field of its kind. One that fails costs only its own value. */
+/** Lists the attributes of one feature, each in the field of its kind. One that fails is shown as it is stored. */
 export class AttributesPanel implements View {
   /** By their index. Those without one follow, in the order in which they were given. */
   readonly attributeCollection = ko.observableArray<FieldRecord>();
+  readonly textOf = textOf;
   private readonly parsedTemplates = new Map<string, Node[]>();
-  /** Ends when another feature is to be shown, so that nothing late of the former one has any effect. */
-  private shown: Lifetime | undefined;
+  private shown: AttributesWithMetadata = {};
 
   constructor(private readonly inputs: AttributesPanelInputs) {
     const show = (attributes: AttributesWithMetadata) =>
       void this.showFields(attributes).catch(logFailure(logger, 'Showing the attributes'));
     const subscription = inputs.host.attributesWithMetadata.subscribe(show);
-    inputs.lifetime.add(() => subscription.dispose());
+    inputs.lifetime.add(() => {
+      subscription.dispose();
+      this.shown = {};
+    });
     show(inputs.host.attributesWithMetadata());
   }
 
@@ -93,81 +104,102 @@ export class AttributesPanel implements View {
     ko.applyBindings(this, element);
   };
 
-  /** Services also answer with lists and records. */
-  readonly textOf = (value: unknown): string =>
-    Array.isArray(value) || isPlainObject(value) ? JSON.stringify(value) : String(value ?? '');
-
   private async showFields(attributes: AttributesWithMetadata): Promise<void> {
-    this.shown?.end();
-    const shown = this.inputs.lifetime.child();
-    this.shown = shown;
+    this.shown = attributes;
+    this.list([]);
     const fields = await Promise.all(
-      Object.entries(attributes).map(([key, attribute]) => this.prepare(key, attribute, shown)),
+      Object.entries(attributes).map(([key, attribute]) => this.prepare(key, attribute)),
     );
-    if (shown.hasEnded) return;
-    fields.sort((a, b) => (a.index ?? Number.MAX_VALUE) - (b.index ?? Number.MAX_VALUE));
+    if (this.shown !== attributes) return;
+    this.list(fields.sort((a, b) => (a.index ?? Number.MAX_VALUE) - (b.index ?? Number.MAX_VALUE)));
+    if (this.inputs.typePrefix === 'read') return;
+    for (const field of fields) {
+      this.fillAutomatically(field).catch((error) =>
+        logger.warn(`The attribute "${field.attributeKey}" gets no automatic value`, error),
+      );
+    }
+  }
+
+  private list(fields: FieldRecord[]): void {
     this.inputs.host.validatedAttributes(
       Object.fromEntries(fields.map((field) => [field.attributeKey, field.value])),
     );
     this.attributeCollection(fields);
   }
 
-  private async prepare(
-    key: string,
-    attribute: AttributeWithMetadata,
-    shown: Lifetime,
-  ): Promise<FieldRecord> {
-    const { fieldKinds, autoFillResolvers, typePrefix, host } = this.inputs;
-    const warn = (error: unknown) => logger.warn(`The attribute "${key}" cannot be shown`, error);
+  /** No other field waits for it: the user's name comes only when there is a user. */
+  private async fillAutomatically(field: FieldRecord): Promise<void> {
+    if (isAbsent(field.autoFill) || field.isEdited()) return;
+    const automatic = await resolveAutoFill(field.autoFill, this.inputs.autoFillResolvers);
+    if (!isAbsent(automatic) && this.isListed(field)) await field.takeAutomaticValue(automatic);
+  }
+
+  private isListed(field: FieldRecord): boolean {
+    return !this.inputs.lifetime.hasEnded && this.attributeCollection().includes(field);
+  }
+
+  /** What fails stands as a text, whatever its kind: an empty check box would say "no". */
+  private async prepare(key: string, attribute: AttributeWithMetadata): Promise<FieldRecord> {
+    const { fieldKinds } = this.inputs;
     let asset: AttributeAsset = { type: 'text' };
+    let helper: FieldHelper | undefined;
     try {
       asset = await attribute.metadata.toAsset();
-      const helper = (fieldKinds[asset.type] ?? fieldKinds.text).createHelper(asset, attribute.metadata);
-      const report = (displayed: unknown) => {
-        if (!shown.hasEnded) host.onPropertiesChangedHandler?.({ [key]: helper.readValue(displayed) });
-      };
-      const autoFill = typePrefix === 'read' ? undefined : asset.autoFill;
-      const initial = isAbsent(autoFill)
-        ? attribute.value
-        : await resolveAutoFill(autoFill, autoFillResolvers);
-      if (!Object.is(initial, attribute.value)) report(initial);
-
-      const field = this.createField(key, asset, helper);
-      const fill = (displayed: unknown) => {
-        field.value(displayed);
-        field.value.subscribe(report);
-      };
-      const displayed = helper.writeValue(initial);
-      if (isPromise(displayed)) {
-        field.isPending(true);
-        displayed.then(fill, warn).finally(() => field.isPending(false));
-      } else {
-        fill(displayed);
-      }
-      return field;
+      helper = (fieldKinds[asset.type] ?? fieldKinds.text).createHelper(asset, attribute.metadata);
+      return this.createField(key, attribute, asset, helper);
     } catch (error) {
-      warn(error);
-      // As an empty text, whatever its kind: an empty check box would say "no".
-      return this.createField(key, { ...asset, type: 'text' }, TextFieldHelper);
+      logger.warn(`The attribute "${key}" is shown as it is stored`, error);
+      // A faulty value can be mended here, a faulty definition cannot.
+      const isReadOnly = helper === undefined || asset.isReadOnly === true;
+      return this.createField(key, attribute, { ...asset, type: 'text', isReadOnly }, TextFieldHelper);
     }
   }
 
-  private createField(attributeKey: string, asset: AttributeAsset, fieldHelper: FieldHelper): FieldRecord {
-    const { fieldKinds, typePrefix } = this.inputs;
-    return {
+  private createField(
+    attributeKey: string,
+    { value: stored, isEdited = false, featureReference }: AttributeWithMetadata,
+    asset: AttributeAsset,
+    fieldHelper: FieldHelper,
+  ): FieldRecord {
+    const { fieldKinds, typePrefix, i18nCore, host, lifetime } = this.inputs;
+    const field: FieldRecord = new FieldRecord({
       attributeKey,
-      autoFill: asset.autoFill,
-      index: asset.index,
-      isReadOnly: asset.isReadOnly,
-      isRequired: asset.isRequired ?? false,
-      metadata: fieldHelper.getMetadata(),
-      title: asset.title ?? attributeKey,
-      type: `${typePrefix}-${asset.type}`,
-      value: ko.observable<unknown>(),
-      isPending: ko.observable(false),
+      asset,
+      typePrefix,
       fieldHelper,
       nodes: this.nodesOf((fieldKinds[asset.type] ?? fieldKinds.text).template),
-    };
+      stored,
+      isEdited,
+      waitFor: host.waitFor,
+      onChange: (changed, isValid) => {
+        if (lifetime.hasEnded) return;
+        host.onPropertiesChangedHandler?.({
+          featureReference,
+          properties: { [attributeKey]: changed },
+          isValid,
+        });
+        if (!this.isListed(field)) host.waitFor(this.showLateChange(attributeKey, changed, featureReference));
+      },
+    });
+    if (typePrefix === 'read') return field;
+    for (const rule of inputValidator(field, asset, i18nCore)) {
+      ruleExtender(rule)(field.value).isErrorShown(isEdited);
+    }
+    return field;
+  }
+
+  /** The user may have come back to the feature while a file was being copied into its former field. */
+  private async showLateChange(
+    key: string,
+    value: unknown,
+    owner: FeatureReference | undefined,
+  ): Promise<void> {
+    const { shown } = this;
+    const attribute = shown[key];
+    if (!attribute?.featureReference?.equals(owner)) return;
+    const renewed = await this.prepare(key, { ...attribute, value, isEdited: true });
+    if (this.shown !== shown) return;
+    this.list(this.attributeCollection().map((field) => (field.attributeKey === key ? renewed : field)));
   }
 
   private nodesOf(fieldTemplate: string): Node[] {

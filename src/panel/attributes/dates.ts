@@ -36,6 +36,15 @@ const digits = (part: keyof DateParts, width: number): Token => ({
   write: (value) => padded(value, width),
 });
 
+/** Of a second: tenths, hundredths or thousandths. */
+const fraction = (width: number): Token => ({
+  part: 'millisecond',
+  pattern: `\\d{${width}}`,
+  patternAlone: '\\d+',
+  read: (text) => Number(text.padEnd(3, '0').slice(0, 3)),
+  write: (millisecond) => padded(millisecond, 3).slice(0, width),
+});
+
 const zone: Token = {
   part: 'offset',
   pattern: 'Z|[+-]\\d\\d(?::?\\d\\d)?',
@@ -92,19 +101,50 @@ const tokens: Readonly<Record<string, Token>> = {
   A: halfDay('AM', 'PM'),
   a: halfDay('am', 'pm'),
   mm: digits('minute', 2),
+  m: digits('minute', 1),
   ss: digits('second', 2),
-  SSS: digits('millisecond', 3),
+  s: digits('second', 1),
+  SSS: fraction(3),
+  SS: fraction(2),
+  S: fraction(1),
+  ZZ: { ...zone, write: (offset) => zone.write(offset).replace(':', '') },
   Z: zone,
 };
 
-const piecePattern = new RegExp(`\\[[^\\]]*\\]|${Object.keys(tokens).join('|')}|.`, 'gs');
+const runPattern = /\[[^\]]*\]|[\p{Lu}\p{Ll}]+|./gsu;
+const piecePattern = new RegExp(`${Object.keys(tokens).join('|')}|.`, 'gsu');
 
-function piecesOf(format: string): (Token | string)[] {
-  // Beside a clock of 24 hours these are letters, as in "HHhmm" and "DD.MM.YYYY at HH:mm".
-  const isLetter = (piece: string) => /^[haA]/.test(piece) && format.includes('H');
-  return (format.match(piecePattern) ?? []).map((piece) =>
-    isLetter(piece) ? piece : (tokens[piece] ?? piece.replace(/^\[(.*)\]$/s, '$1')),
-  );
+type Piece = Token | string;
+
+/**
+ * Letters of words, such as "um" and "Uhr", stay letters. So does a letter for what the format has named already, as
+ * in "HHhmm", and an "a" without a clock of twelve.
+ */
+function piecesOf(format: string): Piece[] {
+  const runs = format.match(runPattern) ?? [];
+  const namesOf = (run: string): string[] => run.match(piecePattern) ?? [];
+  const isOfTokens = (names: string[]) => names.every((name) => name in tokens || name === 'T');
+  const hour = runs
+    .map(namesOf)
+    .filter(isOfTokens)
+    .flat()
+    .find((name) => tokens[name]?.part === 'hour');
+  const named = new Set<keyof DateParts | undefined>(hour?.startsWith('h') ? [] : ['halfDay']);
+  const isLetter = (name: string) => name.length === 1 && named.has(tokens[name]?.part);
+
+  return runs.flatMap((run): Piece[] => {
+    if (/^\[.*\]$/s.test(run)) return [run.slice(1, -1)];
+    const names = namesOf(run);
+    const isWord = !isOfTokens(names) || isLetter(names[0]!);
+    // A word may be written onto tokens, as in "YYYYr".
+    if (isWord && !names.some((name) => /^[A-Z]{2}/.test(name))) return [run];
+    return names.map((name) => {
+      const token = tokens[name];
+      if (token === undefined || isLetter(name) || (isWord && name.length === 1)) return name;
+      named.add(token.part);
+      return token;
+    });
+  });
 }
 
 const partsOf = (date: Date): Required<DateParts> => ({
@@ -148,7 +188,7 @@ export function formatDate(date: Date, format: string): string {
 /** Forgiving: separators need not match, and a time or a zone may follow that the format doesn't name. */
 export function parseDate(text: string, format: string): Date | undefined {
   const pieces = piecesOf(format);
-  const isToken = (piece: Token | string | undefined) => typeof piece === 'object';
+  const isToken = (piece: Piece | undefined) => typeof piece === 'object';
   const patterns = pieces.map((piece, index) => {
     const isCrowded = isToken(pieces[index - 1]) || isToken(pieces[index + 1]);
     if (isToken(piece)) return `(${isCrowded ? piece.pattern : (piece.patternAlone ?? piece.pattern)})`;
@@ -164,19 +204,38 @@ const isoPattern = new RegExp(
   `^(\\d{4})-?(\\d\\d)-?(\\d\\d)(?:[T ](\\d\\d)(?::?(\\d\\d)(?::?(\\d\\d)(?:[.,](\\d+))?)?)? ?(${zone.pattern})?|${zone.pattern})?$`,
 );
 
-/** ISO 8601, also with a blank before the time. A day alone is that day here, whatever zone follows it. */
-export function parseIsoDate(text: string): Date | undefined {
+/**
+ * ISO 8601, also with a blank before the time. A day alone is that day here, whatever zone follows it.
+ *
+ * @param like decides by its offset which of the two is meant in the hour that a clock change repeats
+ */
+export function parseIsoDate(text: string, like?: Date): Date | undefined {
   const found = isoPattern.exec(text.trim());
   if (found === null) return undefined;
-  const [, year, month, day, hour = 0, minute = 0, second = 0, fraction = '', offset] = found;
-  return dateOf({
+  const [, year, month, day, hour = 0, minute = 0, second = 0, decimals = '', offset] = found;
+  const date = dateOf({
     year: Number(year),
     month: Number(month),
     day: Number(day),
     hour: Number(hour),
     minute: Number(minute),
     second: Number(second),
-    millisecond: Number(fraction.padEnd(3, '0').slice(0, 3)),
+    millisecond: fraction(3).read(decimals),
     ...(offset === undefined ? {} : { offset: zone.read(offset) }),
   });
+  if (date === undefined || like === undefined || offset !== undefined) return date;
+  const twin = new Date(date.getTime() + (like.getTimezoneOffset() - date.getTimezoneOffset()) * 60_000);
+  return twin.getTimezoneOffset() === like.getTimezoneOffset() ? twin : date;
+}
+
+const timePattern = new RegExp(
+  `^([01]?\\d|2[0-3]):([0-5]\\d)(?::([0-5]\\d(?:\\.\\d+)?))?(?:${zone.pattern})?$`,
+);
+
+/** The seconds since midnight that the clock shows, whatever zone follows. */
+export function parseTime(text: string): number | undefined {
+  const found = timePattern.exec(text.trim());
+  if (found === null) return undefined;
+  const [, hour, minute, second = 0] = found;
+  return (Number(hour) * 60 + Number(minute)) * 60 + Number(second);
 }

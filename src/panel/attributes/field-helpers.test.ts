@@ -1,11 +1,14 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { cdp, server } from 'vitest/browser';
 import { formatDate, parseDate } from './dates';
 import {
   BooleanFieldHelper,
   DateFieldHelper,
   DateTimeFieldHelper,
+  DateTimeWriteValueFieldHelperMixin,
   DynamicEnumerationFieldHelper,
   EnumerationFieldHelper,
+  NumberFieldHelper,
   TextFieldHelper,
 } from './field-helpers';
 
@@ -22,7 +25,8 @@ describe('a stored date', () => {
     ['2024-03-05T23:30:00-11:00', undefined, '2024-03-05'],
     ['03-25-2024', undefined, '2024-03-25'],
     ['25.03.2024', undefined, '2024-03-25'],
-    ['05.03.2024', undefined, '2024-05-03'],
+    ['05.03.2024', undefined, '05.03.2024'],
+    ['05.05.2024', undefined, '2024-05-05'],
     ['05.03.2024', 'DD.MM.YYYY', '2024-03-05'],
     ['5/3/2024', 'DD.MM.YYYY', '2024-03-05'],
     ['2024-03-05', 'DD.MM.YYYY', '2024-03-05'],
@@ -55,13 +59,74 @@ describe('a stored date', () => {
     expect(dateTime(format).writeValue(stored)).toBe(shown);
   });
 
+  it.for([
+    ['D.M.YYYY H:m:s', '5.3.2024 9:7:2'],
+    ['YYYY-M-DTH:m:s.S', '2024-3-5T9:7:2.5'],
+    ['YYYYMMDDHHmmssSS', '2024030509070250'],
+    ['am DD.MM.YYYY um HH:mm:ss Uhr', 'am 05.03.2024 um 09:07:02 Uhr'],
+    ['DD/MM/YYYY a las HH:mm:ss hs', '05/03/2024 a las 09:07:02 hs'],
+    ['DD.MM.YYYYr. HHh mmm sss', '05.03.2024r. 09h 07m 02s'],
+    ['Sommer YYYY-MM-DD, Hora h:m:s a', 'Sommer 2024-03-05, Hora 9:7:2 am'],
+    ['YYYY年M月D日H時m分s秒', '2024年3月5日9時7分2秒'],
+  ] as const)('is written and read in the format %s as %s', ([format, stored]) => {
+    expect(dateTime(format).readValue('2024-03-05 09:07:02.5')).toBe(stored);
+    expect(dateTime(format).writeValue(stored)).toBe('2024-03-05 09:07:02');
+  });
+
+  it('is shown with a "T" for the input of a device', () => {
+    const { writeValue } = DateTimeWriteValueFieldHelperMixin({ type: 'datetime' });
+    expect(['2024-03-05 09:30', '', null].map(writeValue)).toEqual(['2024-03-05T09:30:00', '', null]);
+  });
+
+  // Only this browser lets a test set its zone.
+  it.runIf(server.browser === 'chromium')(
+    'keeps its offset in the hour that a clock change repeats',
+    async () => {
+      const setZone = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId });
+      await setZone('Europe/Warsaw');
+      onTestFinished(async () => void (await setZone('')));
+      const [summer, winter] = ['2024-10-27T00:30:00Z', '2024-10-27T01:30:00Z'];
+      const { readValue } = dateTime('YYYY-MM-DD HH:mm ZZ');
+      expect([
+        readValue('2024-10-27 02:31:00', summer),
+        readValue('2024-10-27 02:31:00', winter),
+        readValue('2024-10-27 02:31:00', '2024-10-27 02:30 +0100'),
+        readValue('2024-10-27 01:59:00', winter),
+        readValue('2024-10-27 03:00:00', summer),
+      ]).toEqual(
+        ['02:31 +0200', '02:31 +0100', '02:31 +0100', '01:59 +0200', '03:00 +0100'].map(
+          (time) => `2024-10-27 ${time}`,
+        ),
+      );
+    },
+  );
+
   it('keeps its instant through a format with a zone and a text of its own', () => {
     const [instant, format] = [new Date('2024-03-05T09:30:07.089Z'), 'YY-M-D [at] H:mm:ss.SSS Z'];
     expect(parseDate(formatDate(instant, format), format)).toEqual(instant);
   });
 });
 
+const floors = EnumerationFieldHelper({
+  type: 'enumeration',
+  enumerationItems: [
+    { attributeValue: '1', title: '0' },
+    { attributeValue: '2', title: '1' },
+    { attributeValue: '3', title: '1' },
+  ],
+});
+
+it('keeps the stored one of several items with one title', () => {
+  expect(floors.readValue('1', 3)).toBe(3);
+});
+
 it.for([
+  ['a title', floors, '1', '2'],
+  ['no title', floors, 'Roof', 'Roof'],
+  ['a number', NumberFieldHelper, ' -1.50 ', -1.5],
+  ['no number', NumberFieldHelper, '1,5', '1,5'],
+  ['an emptied number', NumberFieldHelper, ' ', null],
+  ['a key too long for a number', NumberFieldHelper, '9007199254740993', '9007199254740993'],
   ['a text', TextFieldHelper, 'abc', 'abc'],
   ['an empty text', TextFieldHelper, '', null],
   ['zero', TextFieldHelper, 0, 0],
@@ -71,7 +136,7 @@ it.for([
   ['a date', date(), '2024-03-05', '2024-03-05'],
   ['a date with a format', date('DD.MM.YYYY'), '2024-03-05', '05.03.2024'],
   ['a date in words', dateTime('D MMM YYYY h:mm A'), '2024-03-05 12:30:00', '5 Mar 2024 12:30 PM'],
-  ['no date', date('DD.MM.YYYY'), '', ''],
+  ['no date', date('DD.MM.YYYY'), '', null],
   ['an instant', dateTime(), local('2024-03-05T09:30:00Z'), '2024-03-05T09:30:00.000Z'],
   ['a time with a format', dateTime('DD.MM.YYYY HH:mm'), '2024-03-05 09:30:00', '05.03.2024 09:30'],
 ] as const)('reads %s back', ([, helper, displayed, stored]) => {

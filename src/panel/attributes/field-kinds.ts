@@ -9,6 +9,7 @@ import {
   DynamicEnumerationFieldHelper,
   EnumerationFieldHelper,
   type FieldHelper,
+  NumberFieldHelper,
   TextFieldHelper,
 } from './field-helpers';
 
@@ -16,7 +17,7 @@ import {
 export interface FieldKind {
   /** What follows the field's title. It is bound to the field's record. */
   readonly template: string;
-  /** Called for each field of each shown feature. A failure leaves that field empty. */
+  /** Called for each field of each shown feature. When it fails, the stored value stands as a read-only text. */
   createHelper(asset: AttributeAsset, attribute: AttributeMetadataModel): FieldHelper;
 }
 
@@ -28,12 +29,31 @@ export interface FieldKinds {
 
 export type MediaType = 'photo' | 'signature' | 'video' | 'audio' | 'attachment';
 
-export interface ReadFieldKindInputs {
+/** What the helper of a dynamic enumeration needs of its panel. */
+export interface LookupInputs {
   readonly featuresPanelViewModel: { getCurrentFeature(): Feature | undefined };
   readonly enumerationItemsProvider: Pick<EnumerationItemsProvider, 'getEnumerationKeyValuePairs'>;
-  /** The kinds whose values refer to files. */
-  readonly mediaKinds: Readonly<Partial<Record<MediaType, FieldKind>>>;
 }
+
+/** The helpers of the kinds that hold no file, whatever templates a panel gives them. */
+export const createFieldHelpers = ({ featuresPanelViewModel, enumerationItemsProvider }: LookupInputs) =>
+  ({
+    text: () => TextFieldHelper,
+    textAutocomplete: () => TextFieldHelper,
+    time: () => TextFieldHelper,
+    number: () => NumberFieldHelper,
+    boolean: BooleanFieldHelper,
+    date: DateFieldHelper,
+    datetime: DateTimeFieldHelper,
+    enumeration: EnumerationFieldHelper,
+    dynamicEnumeration(asset: AttributeAsset) {
+      // An edit may ask for the items when the page has been turned.
+      const feature = featuresPanelViewModel.getCurrentFeature()!;
+      return DynamicEnumerationFieldHelper(asset, (checked) =>
+        enumerationItemsProvider.getEnumerationKeyValuePairs(feature, checked),
+      );
+    },
+  }) satisfies Record<string, FieldKind['createHelper']>;
 
 const textTemplate = `
 <div class="readonly-attributes-list-item-value" dir="auto" data-bind="text: $parent.textOf(value()), css: { pending: isPending }"></div>`;
@@ -43,32 +63,13 @@ const booleanTemplate = `
   <input type="checkbox" disabled data-bind="checked: value, attr: { 'aria-label': title }" />
 </div>`;
 
-const asText = (createHelper: FieldKind['createHelper']): FieldKind => ({
-  template: textTemplate,
-  createHelper,
-});
-
-/** The fields of the panel that only reads. */
-export function createReadFieldKinds({
-  featuresPanelViewModel,
-  enumerationItemsProvider,
-  mediaKinds,
-}: ReadFieldKindInputs): FieldKinds {
+/** The fields of the panel that only reads, apart from the media. */
+export function createReadFieldKinds(inputs: LookupInputs): FieldKinds {
+  const { text, boolean, ...others } = createFieldHelpers(inputs);
+  const asText = (createHelper: FieldKind['createHelper']) => ({ template: textTemplate, createHelper });
   return {
-    // Also for "number", "textAutocomplete" and "time".
-    text: asText(() => TextFieldHelper),
-    boolean: { template: booleanTemplate, createHelper: BooleanFieldHelper },
-    date: asText(DateFieldHelper),
-    datetime: asText(DateTimeFieldHelper),
-    enumeration: asText(EnumerationFieldHelper),
-    dynamicEnumeration: asText((asset) =>
-      DynamicEnumerationFieldHelper(asset, (checked) =>
-        enumerationItemsProvider.getEnumerationKeyValuePairs(
-          featuresPanelViewModel.getCurrentFeature()!,
-          checked,
-        ),
-      ),
-    ),
-    ...mediaKinds,
+    ...Object.fromEntries(Object.entries(others).map(([type, createHelper]) => [type, asText(createHelper)])),
+    text: asText(text),
+    boolean: { template: booleanTemplate, createHelper: boolean },
   };
 }

@@ -1,6 +1,6 @@
 import { BlobModel, type BlobStore } from '../../data';
 import type { ko } from '../../view/kit';
-import type { FieldRecord } from '../attributes/attributes-panel';
+import type { FieldRecord } from '../attributes/field';
 import type { AttributeAsset } from '../attributes/field-helpers';
 
 /** "failed" may go better the next time; "unreadable" is a value that names no file, or a picture that is none. */
@@ -25,12 +25,24 @@ export interface BlobAttributeModel {
   readonly value: BlobModel | null;
 }
 
+type Blobs = Pick<BlobStore, 'commit' | 'get'>;
+
 /**
- * Makes a file of the device a new blob for the field, or takes the field's blob away. Nothing is uploaded, and the
- * field itself is left to `writeField`.
+ * Gives the field a file of the device as a new blob, or takes its blob away. Nothing is uploaded. Accepting waits for
+ * the copy, and it reaches the field's own feature, whichever is shown by then.
  */
-export async function storeFile(
-  blobStore: Pick<BlobStore, 'commit' | 'get'>,
+export function giveFile(
+  blobStore: Blobs,
+  attribute: BlobAttributeModel,
+  path: string | null,
+): Promise<void> {
+  const giving = storeFile(blobStore, attribute, path).then(writeField);
+  attribute.blobData.waitFor(giving);
+  return giving;
+}
+
+async function storeFile(
+  blobStore: Blobs,
   attribute: BlobAttributeModel,
   path: string | null,
 ): Promise<BlobAttributeModel> {

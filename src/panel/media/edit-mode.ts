@@ -2,7 +2,7 @@ import type { BlobStore } from '../../data';
 import type { Activatable } from '../../interaction/modes/modes';
 import type { ActiveModelHandle } from '../../kernel/handles';
 import { ko } from '../../view/kit';
-import { type BlobAttributeModel, type FieldFile, storeFile, writeField } from './blob-attribute';
+import { type BlobAttributeModel, type FieldFile, giveFile } from './blob-attribute';
 import type { MediaAlerts } from './media-alerts';
 import type { PreviewScreen } from './preview-screen';
 
@@ -57,7 +57,7 @@ export function EditPhotoModeController(
       following?.dispose();
       try {
         const path = await screen.getValue();
-        if (path !== shownSrc) writeField(await storeFile(blobStore, opened, path));
+        if (path !== shownSrc) await giveFile(blobStore, opened, path);
       } catch (error) {
         alerts.tellNotStored(error);
       }

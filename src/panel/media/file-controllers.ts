@@ -3,7 +3,7 @@ import type { CapturedFile } from '../../device/bridge';
 import type { Platform } from '../../device/platform';
 import { checkIfIsNonEmptyString } from '../../kernel/checks';
 import { getLogger } from '../../kernel/logging';
-import { type BlobAttributeModel, storeFile, writeField } from './blob-attribute';
+import { type BlobAttributeModel, giveFile, writeField } from './blob-attribute';
 import type { MediaAlerts } from './media-alerts';
 
 /** What needs no screen of the app's own: the device plays, records, picks and opens. */
@@ -40,7 +40,7 @@ async function replaceFile(
   path: string,
 ): Promise<boolean> {
   try {
-    writeField(await storeFile(blobStore, attribute, path));
+    await giveFile(blobStore, attribute, path);
     return true;
   } catch (error) {
     alerts.tellNotStored(error);

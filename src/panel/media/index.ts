@@ -7,7 +7,6 @@ import {
 } from '../../interaction/modes/mode-streams';
 import { ModeControllerManager } from '../../interaction/modes/modes';
 import { ActiveModelHandle } from '../../kernel/handles';
-import { pageElement } from '../../view/page-element';
 import type { PanelModes } from '../panel-modes';
 import type { BlobAttributeModel } from './blob-attribute';
 import { PhotoPreviewViewModel, VideoPreviewViewModel } from './capture-screens';
@@ -15,6 +14,9 @@ import { EditPhotoModeController, PhotoFieldController } from './edit-mode';
 import { AttachmentFieldController, AudioFieldController, VideoPlayer } from './file-controllers';
 import { createMediaAlerts, type MediaText } from './media-alerts';
 import { SignatureViewModel } from './signature-screen';
+
+/** The elements of the page that a panel's screens are rendered into. */
+export type ScreenElements = Readonly<Record<'photo' | 'video' | 'signature', HTMLElement>>;
 
 export type Media = ReturnType<typeof createMedia>;
 
@@ -25,6 +27,7 @@ export type Media = ReturnType<typeof createMedia>;
 export function createMedia(
   { shell, models, data: { blobStore }, backButtonEventStream, lifetime }: ControlInputs,
   { featurePanelModeHandle, featurePanelSubmodeHandle, featurePanelSubmodeController }: PanelModes,
+  elements: ScreenElements,
 ) {
   const { platform } = shell;
   const text: MediaText = (group, key) =>
@@ -39,9 +42,9 @@ export function createMedia(
   };
 
   const videoPlayer = VideoPlayer(platform);
-  const photo = new PhotoPreviewViewModel(pageElement('read-photo-preview'), text, platform, models);
-  const video = new VideoPreviewViewModel(pageElement('read-video-preview'), text, platform, videoPlayer);
-  const signature = new SignatureViewModel(pageElement('read-signature-preview'), text, platform, lifetime);
+  const photo = new PhotoPreviewViewModel(elements.photo, text, platform, models);
+  const video = new VideoPreviewViewModel(elements.video, text, platform, videoPlayer);
+  const signature = new SignatureViewModel(elements.signature, text, platform, lifetime);
   const submodes = {
     photo: [EditPhotoModeController(inputs, photo)],
     video: [EditPhotoModeController(inputs, video)],

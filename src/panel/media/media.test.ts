@@ -11,6 +11,7 @@ import { IdGen } from '../../kernel/ids';
 import { Lifetime } from '../../kernel/lifetime';
 import { createDeferred } from '../../kernel/promises';
 import { ko } from '../../view/kit';
+import { pageElement } from '../../view/page-element';
 import { AttributesPanel, type AttributesWithMetadata } from '../attributes/attributes-panel';
 import { type AttributeAsset, TextFieldHelper } from '../attributes/field-helpers';
 import type { FieldKind, MediaType } from '../attributes/field-kinds';
@@ -57,6 +58,11 @@ async function openField(type: MediaType, value: unknown, { editMode, asset, dow
   const media = createMedia(
     { ...context, shell, backButtonEventStream } as unknown as ControlInputs,
     panelModes,
+    {
+      photo: pageElement('read-photo-preview'),
+      video: pageElement('read-video-preview'),
+      signature: pageElement('read-signature-preview'),
+    },
   );
 
   let kind: FieldKind = createReadMediaKinds(media)[type];
@@ -72,9 +78,11 @@ async function openField(type: MediaType, value: unknown, { editMode, asset, dow
     fieldKinds: { text: { template: '', createHelper: () => TextFieldHelper }, [type]: kind },
     autoFillResolvers: {},
     typePrefix: 'read',
+    i18nCore: new I18n({}),
     host: {
       attributesWithMetadata: ko.observable<AttributesWithMetadata>({ medium: { metadata, value } }),
-      onPropertiesChangedHandler: ({ medium }) => changes.push(medium),
+      onPropertiesChangedHandler: ({ properties }) => changes.push(properties.medium),
+      waitFor: () => {},
       validatedAttributes: ko.observable({}),
     },
     lifetime: context.lifetime,
