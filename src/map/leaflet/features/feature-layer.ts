@@ -29,6 +29,7 @@ import {
   copyShape,
   createShapes,
   IconMarker,
+  isDraggable,
   isPointShape,
   type PlaceConverter,
   type Shape,
@@ -55,6 +56,8 @@ interface Member {
   readonly shapes: readonly Shape[];
   readonly look?: Look;
   readonly label?: Label | undefined;
+  /** A handle that gets its shape once the view reaches it. */
+  readonly isSetAside?: boolean;
 }
 
 /** One shape that a finger may mean. */
@@ -72,6 +75,8 @@ const logger = getLogger('Map2DFeatureLayer');
 const longestTurn = 12;
 /** The widget orders icons by their height on the screen. A step of priority outweighs any screen. */
 const iconsPerPriority = 10_000;
+/** How far beyond the view handles have elements, of its width and height. */
+const handleMargin = 0.1;
 
 /** Shows features of one source, each by its id. Its changes are carried out one after the other, as asked for. */
 export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, WritableFeatureLayer {
@@ -95,11 +100,12 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   override onAdd(map: L.Map): this {
     this.map = map;
     this.context.layerManager.addLayer(this);
-    map.on('moveend', this.context.placeLabels, this);
+    map.on('moveend', this.context.placeLabels, this).on('moveend', this.showHandlesInView, this);
     for (const [id, member] of this.members) this.show(id, member);
     this.arrange();
     // Off the map, the layer has heard nothing of the selection.
     this.refreshFeatures([...this.members.keys()]).catch(logFailure(logger, 'Styling the features'));
+    this.showHandlesInView();
     return this;
   }
 
@@ -107,7 +113,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     for (const member of this.members.values()) this.hide(member);
     this.map = undefined;
     this.context.layerManager.removeLayer(this);
-    map.off('moveend', this.context.placeLabels, this);
+    map.off('moveend', this.context.placeLabels, this).off('moveend', this.showHandlesInView, this);
     this.context.placeLabels();
     return this;
   }
@@ -235,14 +241,44 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   /** To be called in turn: makes these the layer's features, and leaves those alone that it draws already. */
   protected keepOnly(features: ReadonlyMap<string, Feature>): Promise<void> {
     return this.change(
-      [...features.values()].filter((feature) => !this.draws(feature.getId()!)),
+      [...features.values()].filter((feature) => !this.isSettled(feature.getId()!)),
       [...this.members.keys()].filter((id) => !features.has(id)),
     );
   }
 
-  protected draws(featureId: string): boolean {
+  /** Whether the feature is drawn, or will be as soon as the view reaches it. */
+  protected isSettled(featureId: string): boolean {
+    return this.draws(featureId) || this.members.get(featureId)?.isSetAside === true;
+  }
+
+  private draws(featureId: string): boolean {
     const member = this.members.get(featureId);
     return member !== undefined && isDrawn(member);
+  }
+
+  /** Each draggable point is an element of the page, and a geometry that is edited may have thousands. */
+  private isHandleOutOfView(feature: Feature): boolean {
+    const geometry = feature.getGeometry();
+    if (!(isDraggable(feature) && geometry instanceof Point)) return false;
+    if (this.map === undefined) return true;
+    const [latitude, longitude] = this.converterFor(geometry.getCRS())(geometry.getCoords());
+    return !this.map
+      .getPixelBounds()
+      .pad(handleMargin)
+      .contains(this.map.project([latitude, longitude]));
+  }
+
+  /** Only a move of the map takes elements away: an edit must not take one from under the finger. */
+  private showHandlesInView(): void {
+    this.inTurn(async () => {
+      const [come, gone]: [Feature[], Member[]] = [[], []];
+      for (const member of this.members.values()) {
+        const { feature, isSetAside } = member;
+        if (isSetAside && !this.isHandleOutOfView(feature)) come.push(feature);
+        else if (isDrawn(member) && this.isHandleOutOfView(feature)) gone.push(setAside(feature));
+      }
+      this.commit([...gone, ...(await this.prepare(come))], []);
+    }).catch(logFailure(logger, 'Showing the handles in view'));
   }
 
   private converterFor(source: CrsBase): PlaceConverter {
@@ -292,6 +328,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     const id = feature.getId();
     checkThat(id !== null, 'feature id must be provided');
     checkThat(id !== '', 'feature id must not be empty');
+    if (this.isHandleOutOfView(feature) && !this.draws(id)) return setAside(feature);
     const { layerManager, styleHelper } = this.context;
     const style = this.styles[layerManager.getFeatureState(this.moniker, id)](feature);
     if (faults.has(style)) throw faults.get(style);
@@ -393,5 +430,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     return { feature, shapes: [] };
   }
 }
+
+const setAside = (feature: Feature): Member => ({ feature, shapes: [], isSetAside: true });
 
 const isDrawn = ({ shapes }: Member): boolean => shapes.length > 0;

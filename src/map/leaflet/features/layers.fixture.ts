@@ -33,7 +33,11 @@ const wfsSource = (localName: string) => ({
 });
 
 /** A real map of 400 by 400 pixels around 52° north, 19° east, whose feature services the test plays. */
-export async function openMap(displayCRS = 'EPSG:3857', extensions: Partial<MapInputs> = {}) {
+export async function openMap(
+  displayCRS = 'EPSG:3857',
+  extensions: Partial<MapInputs> = {},
+  assets: PlainObject = {},
+) {
   const reads: Read[] = [];
   const creator = ({ filter }: { filter: BboxFilter }) => {
     const { lowerCorner, upperCorner } = filter.operands[0].value.envelope;
@@ -57,6 +61,7 @@ export async function openMap(displayCRS = 'EPSG:3857', extensions: Partial<MapI
         stroke: { pattern: '2, 2' },
         radius: 9,
       },
+      ...assets,
     },
     { extendedRecordsetFactoryPatterns: [{ pattern: described(['query', 'wfsFeatureType']), creator }] },
   );

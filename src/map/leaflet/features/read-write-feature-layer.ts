@@ -165,7 +165,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
     for (const feature of features) byId.set(feature.getId()!, feature);
     for (const [id, edited] of edits) {
       if (edited === null) byId.delete(id);
-      else if (byId.has(id) || this.draws(id)) byId.set(id, edited);
+      else if (byId.has(id) || this.isSettled(id)) byId.set(id, edited);
     }
     return byId;
   }

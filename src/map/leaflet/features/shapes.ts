@@ -66,7 +66,7 @@ function partsOf(geometry: Geometry): Part[] {
   return kind === undefined || coordinates.length === 0 ? [] : [{ kind, coordinates }];
 }
 
-const isDraggable = (feature: Feature): boolean => feature.getProperties().draggable === true;
+export const isDraggable = (feature: Feature): boolean => feature.getProperties().draggable === true;
 
 /** To degrees with the latitude first. */
 export type PlaceConverter = (position: Position) => Position;
