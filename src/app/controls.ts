@@ -5,6 +5,7 @@ import { createSettings } from '../controls/settings';
 import { createSideBar } from '../controls/side-bar';
 import type { Control, ControlInputs } from '../interaction/control';
 import { createDrawing } from '../interaction/drawing';
+import { createEditing } from '../interaction/editing';
 import { createFeatureInfo } from '../interaction/feature-info';
 import { createBackButtonExit } from '../interaction/modes/back-button-exit';
 import { createSelection } from '../interaction/selection';
@@ -33,6 +34,7 @@ export async function createControls(
     settings: createSettings(inputs),
     position: await createPosition(inputs),
     selection: await createSelection(inputs, drawing),
+    geometryEditing: createEditing(inputs),
   };
   const rows = Object.values<Control>(controls).flatMap(({ sideBarPlugins = [] }) => sideBarPlugins);
   return { ...controls, sideBar: createSideBar({ sideBarPlugins: [...startSideBarPlugins, ...rows] }) };

@@ -31,6 +31,8 @@ export function connectGestures({
     '*': {
       tap: tapEventListener(allOf(controls.map(({ tap }) => tap))),
       hold: holdEventListener(allOf(controls.map(({ hold }) => hold))),
+      drag: allOf(controls.map(({ drag }) => drag)),
+      dragend: allOf(controls.map(({ dragend }) => dragend)),
     },
   });
   const mapGroup = eventDispatcherManager.getDispatcherForGroup('map');

@@ -20,6 +20,7 @@ export const shareParts = (
   temporaryLayers,
   featureInfoEventDispatcher: controls.featureInfo.featureInfoEventDispatcher,
   sideBarGroup: controls.sideBar.sideBarGroup,
+  editing: controls.geometryEditing.editing,
   featureSelectionController: controls.selection.featureSelectionController,
   drawingMapEventDispatcher: controls.drawing.drawingMapEventDispatcher,
   drawingScenarioBuilderFactory: controls.drawing.drawingScenarioBuilderFactory,

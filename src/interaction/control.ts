@@ -52,4 +52,7 @@ export interface Control extends ControlModes {
   /** What a tap and a long press mean to it, on features and on the map, unless a script claims them. */
   readonly tap?: GestureListener;
   readonly hold?: GestureListener;
+  /** The same for each move of a draggable feature, and for its release. */
+  readonly drag?: GestureListener;
+  readonly dragend?: GestureListener;
 }

@@ -44,7 +44,7 @@ export interface ChangeHandle extends Listenable<ChangeEvents> {
   removeBaseFeatures(featureIds: readonly string[]): void;
 
   createFeature(chunk: Chunk): Feature;
-  createFeatures(chunks: readonly Chunk[]): unknown;
+  createFeatures(chunks: readonly Chunk[]): Feature[];
   updateFeature(featureId: string, chunk: Chunk): Feature | null;
   updateFeatures(featureIds: readonly string[], chunk: Chunk): unknown;
   deleteFeature(featureId: string): unknown;

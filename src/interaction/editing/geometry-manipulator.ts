@@ -1,0 +1,179 @@
+import { FeatureChunk } from '../../data';
+import { LineString, Point } from '../../geo';
+import { type Line, linesOf } from '../../geo/coordinates';
+import { checkIfIsString, checkThat } from '../../kernel/checks';
+import { Factory } from '../../kernel/factories';
+import { getLogger, logFailure } from '../../kernel/logging';
+import { DerivedFeatures, type FeatureWriter, type Recipe } from './derived-features';
+import {
+  canRemoveVertex,
+  type EditableGeometry,
+  editableTypes,
+  insertVertex,
+  isRing,
+  midpointOf,
+  moveVertex,
+  removeVertex,
+  verticesOf,
+} from './vertex-edits';
+
+export interface RemovalFlag {
+  readonly isRemoveVertexEnabled?: boolean;
+}
+
+/** Where a manipulator shows its geometry, and where it tells whether a vertex may go. */
+export interface ManipulatorOutputs {
+  readonly vertices: FeatureWriter;
+  readonly edges: FeatureWriter;
+  readonly fill: FeatureWriter;
+  readonly isRemoveVertexEnabledHandle: { loadModel(flag: RemovalFlag): Promise<unknown> };
+}
+
+const logger = getLogger('GeometryManipulator');
+
+/**
+ * Shows one geometry as handles that can be dragged, with its edges and its fill. A "solid" handle is a vertex; a
+ * "ghost" lies halfway between two, and becomes a vertex when it is touched. It knows nothing of the map.
+ */
+export class GeometryManipulator {
+  private readonly handles: DerivedFeatures;
+  private readonly edges: DerivedFeatures;
+  private readonly fill: DerivedFeatures;
+  /**
+   * Of the handles along the geometry: vertex n at 2n, the ghost behind it at 2n + 1. A handle keeps its key when
+   * others come and go, and with it its feature, which a finger may be holding.
+   */
+  private keys: number[];
+  private keyCount = 0;
+  private activeVertex = 0;
+  private isRemoveVertexEnabled: boolean | undefined;
+
+  constructor(
+    private geometry: EditableGeometry,
+    private readonly outputs: ManipulatorOutputs,
+  ) {
+    const { length } = verticesOf(geometry);
+    checkThat(length > 0, 'baseGeometry must have a vertex');
+    if (geometry.getType() === 'MultiLineString' && geometry.getCoords().length !== 1) {
+      logger.warn(
+        'Provided geometry should be multiline with exactly one line string. Geometry manipulation may work incorrectly',
+      );
+    }
+    this.handles = new DerivedFeatures(outputs.vertices);
+    this.edges = new DerivedFeatures(outputs.edges);
+    this.fill = new DerivedFeatures(outputs.fill);
+    this.keys = Array.from({ length: 2 * length - (isRing(geometry) ? 0 : 1) }, () => this.keyCount++);
+    this.show();
+  }
+
+  /** Whole: with the holes and the further lines, which have no handles. */
+  getGeometry(): EditableGeometry {
+    return this.geometry;
+  }
+
+  getActiveVertexFeatureId(): string {
+    return this.handles.idOf(this.keys[2 * this.activeVertex]!)!;
+  }
+
+  hasVertex(vertexFeatureId: string): boolean {
+    return this.placeOf(vertexFeatureId) >= 0;
+  }
+
+  activateVertex(vertexFeatureId: string): void {
+    this.activate(vertexFeatureId);
+    this.show();
+  }
+
+  /** The point's coordinates are taken as they are. */
+  updateVertexPosition(vertexFeatureId: string, point: Point): void {
+    this.activate(vertexFeatureId);
+    this.geometry = moveVertex(this.geometry, this.activeVertex, point.getCoords());
+    this.show();
+  }
+
+  /** The next vertex becomes the active one, or the last that is left. Does nothing when none can be spared. */
+  removeActiveVertex(): void {
+    if (!canRemoveVertex(this.geometry)) return;
+    this.geometry = removeVertex(this.geometry, this.activeVertex);
+    const place = 2 * this.activeVertex;
+    if (isRing(this.geometry)) {
+      this.keys = [...this.keys.slice(place + 2), ...this.keys.slice(0, place)];
+      this.activeVertex = 0;
+    } else if (place === this.keys.length - 1) {
+      this.keys.splice(place - 1, 2);
+      this.activeVertex--;
+    } else {
+      this.keys.splice(place, 2);
+    }
+    this.show();
+  }
+
+  private placeOf(vertexFeatureId: string): number {
+    return this.keys.findIndex((key) => this.handles.idOf(key) === vertexFeatureId);
+  }
+
+  private activate(vertexFeatureId: string): void {
+    checkIfIsString('vertexFeatureId', vertexFeatureId);
+    const place = this.placeOf(vertexFeatureId);
+    checkThat(place >= 0, 'vertexFeatureId is unknown to the manipulator');
+    this.activeVertex = Math.ceil(place / 2);
+    if (place % 2 === 0) return;
+    this.geometry = insertVertex(this.geometry, this.activeVertex - 1);
+    this.keys.splice(place, 1, this.keyCount++, this.keys[place]!, this.keyCount++);
+  }
+
+  private show(): void {
+    const { geometry } = this;
+    const vertices = verticesOf(geometry);
+    this.handles.write(this.keys.map((key, place) => this.deriveHandle(key, place, vertices)));
+    this.edges.write(this.deriveEdges(vertices));
+    if (isRing(geometry)) {
+      this.fill.write([{ key: 0, inputs: [geometry], make: () => new FeatureChunk(geometry, {}) }]);
+    }
+    this.announceRemoval(canRemoveVertex(geometry));
+  }
+
+  private deriveHandle(key: number, place: number, vertices: Line): Recipe {
+    const from = vertices[Math.floor(place / 2)]!;
+    const to = vertices[Math.ceil(place / 2) % vertices.length]!;
+    const type = place % 2 === 0 ? 'solid' : 'ghost';
+    const isActive = place === 2 * this.activeVertex;
+    const make = () => {
+      const point = new Point(this.geometry.getCRS(), type === 'solid' ? from : midpointOf(from, to));
+      return new FeatureChunk(point, { type, isActive, draggable: true });
+    };
+    return { key, inputs: [from, to, type, isActive], make };
+  }
+
+  /** A ring has an edge for each side; a line is one edge. */
+  private deriveEdges(vertices: Line): Recipe[] {
+    const { geometry } = this;
+    const edge = (key: number, line: Line): Recipe => ({
+      key,
+      inputs: line,
+      make: () => new FeatureChunk(new LineString(geometry.getCRS(), line), {}),
+    });
+    if (geometry.getType() === 'Point') return [];
+    if (!isRing(geometry)) return linesOf(geometry.getCoords()).map((line, at) => edge(at, line));
+    return vertices.map((from, at) =>
+      edge(this.keys[2 * at]!, [from, vertices[(at + 1) % vertices.length]!]),
+    );
+  }
+
+  private announceRemoval(isRemoveVertexEnabled: boolean): void {
+    if (isRemoveVertexEnabled === this.isRemoveVertexEnabled) return;
+    this.isRemoveVertexEnabled = isRemoveVertexEnabled;
+    this.outputs.isRemoveVertexEnabledHandle
+      .loadModel({ isRemoveVertexEnabled })
+      .catch(logFailure(logger, 'A handler of the removal flag'));
+  }
+}
+
+/** Has no row for several points, several polygons or a collection. */
+export const geometryManipulatorFactory = new Factory<GeometryManipulator>(
+  editableTypes.map((geometryType) => ({
+    pattern: [{ geometryType }],
+    creator: (_pattern: unknown, geometry: EditableGeometry, outputs: ManipulatorOutputs) =>
+      new GeometryManipulator(geometry, outputs),
+  })),
+);
