@@ -1,0 +1,65 @@
+import type { Rooms, SharedParts } from '../../src/app/parts';
+import { createSideBarButton } from '../../src/controls/side-bar-button';
+import type { FeatureReference } from '../../src/data';
+import { InternalToGeoJson } from '../../src/geo/formats/geojson';
+import { EventBasedFeatureReferenceFactory } from '../../src/interaction/event-feature-reference';
+import { ModeFilter } from '../../src/interaction/modes/mode-streams';
+import type { Activatable } from '../../src/interaction/modes/modes';
+import type { FeatureEvent } from '../../src/map';
+
+/** A row that lets the user reshape the feature that was tapped last. The back button leads back to the map. */
+export function createReshaping(
+  { shell: { dialogController }, data, modes, claimBackButton, lifetime }: Rooms,
+  { editing: { editingFeatureGeometryModeController } }: SharedParts,
+) {
+  const { editingFeatureHandle, combinedFeatureSetChangeHandle } = data;
+  const { setMode } = modes.applicationModeController;
+  const hideAlert = () => dialogController.hideAlertById('reshaping');
+  lifetime.add(hideAlert);
+  let tapped: FeatureReference | undefined;
+
+  /** Its own layer does not show a feature while the handle names it, so each way out unsets the handle. */
+  const mode: Activatable = {
+    async activate() {
+      if (tapped !== undefined) await editingFeatureHandle.loadModel(tapped);
+      try {
+        await editingFeatureGeometryModeController.activate();
+      } catch (error) {
+        await editingFeatureHandle.unsetModel();
+        dialogController.showAlert('This feature cannot be reshaped.', 'Reshape', 'reshaping', 'info', false);
+        throw error;
+      }
+    },
+    async deactivate() {
+      hideAlert();
+      await editingFeatureGeometryModeController.deactivate();
+      const edited = await editingFeatureHandle.unsetModel();
+      if (edited !== undefined) await report(edited);
+    },
+  };
+
+  /** Here a deployment would write the source's pending changes to its store. */
+  async function report(reference: FeatureReference): Promise<void> {
+    const feature = await combinedFeatureSetChangeHandle.getReducedFeatureAtLatestRevision(reference);
+    if (feature !== null) console.info(`Reshaped: ${JSON.stringify(InternalToGeoJson([feature])[0])}`);
+  }
+
+  async function enter(): Promise<void> {
+    // The map remembers its sub-mode, and would come back with the side bar open.
+    await modes.mapModeController.setMode('featureInfo');
+    await setMode('editFeatureGeometry');
+  }
+
+  return {
+    row: createSideBarButton('Reshape', 'Move the corners of the feature tapped last', undefined, enter),
+    controllers: [mode, claimBackButton(() => setMode('map'))],
+    /** Handles are features too, but none to reshape. */
+    onTap: ModeFilter(
+      modes.activeApplicationModeHandle,
+      'map',
+      lifetime,
+    )((event: FeatureEvent) => {
+      if (event.metadata !== undefined) tapped = EventBasedFeatureReferenceFactory.create(event);
+    }),
+  };
+}
