@@ -15,7 +15,7 @@ export { emptyRecordset, type RecordsetManager, type RecordsetPattern } from './
 export {
   RecordsetByFilterFactory,
   type RecordsetDecoratorFactory,
-  type SearchRecordsetProvider,
+  SearchRecordsetProvider,
 } from './recordsets/recordset-providers';
 export { RemoteRecordsetCreator } from './recordsets/remote-recordset';
 export type * from './stores/repository';

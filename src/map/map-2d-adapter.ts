@@ -86,6 +86,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
 
   readonly getInitializedPromise = (): Promise<void> => this.renderer.getFirstViewPromise();
   readonly getCameraPositionModelSetPromise = (): Promise<void> => this.renderer.getFirstViewPromise();
+  readonly waitForCamera = (): Promise<void> => this.renderer.waitForCamera();
 
   readonly isLegendEntryLoading = (legendEntry: LegendEntryModelBase): boolean =>
     this.display.isLoading(legendEntry);

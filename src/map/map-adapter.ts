@@ -87,6 +87,8 @@ export interface MapAdapter<L = unknown> extends Listenable<MapAdapterEvents> {
 
   getInitializedPromise(): Promise<void>;
   getCameraPositionModelSetPromise(): Promise<void>;
+  /** Done when the map has followed the last change of the camera position. */
+  waitForCamera(): Promise<void>;
 
   isLegendEntryLoading(legendEntry: LegendEntryModelBase): boolean;
   /** Nothing for an entry that is displayed, or that the map does not know. */

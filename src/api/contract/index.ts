@@ -1,9 +1,16 @@
 // The files of this folder are all that script authors see: the build joins them into one declaration file. So they
 // hold nothing but types, import only each other, and their comments are written for those authors.
+import type { LegendApi } from './legend';
+import type { CrsApi, MapViewApi, PositionApi, UtilsApi } from './map';
 import type { ConfigurationApi, UserApi } from './session';
 
 export interface ApiModules {
   readonly configuration: ConfigurationApi;
+  readonly crs: CrsApi;
+  readonly legend: LegendApi;
+  readonly map: MapViewApi;
+  readonly position: PositionApi;
+  readonly utils: UtilsApi;
   readonly user: UserApi;
 }
 

@@ -108,6 +108,13 @@ export class MapRenderer<L> {
   /** Fulfilled when the map shows its first camera position. */
   readonly getFirstViewPromise = (): Promise<void> => this.firstView.promise;
 
+  /** Done when the map stands where the camera position says; it fails when the map cannot go there. */
+  readonly waitForCamera = async (): Promise<void> => {
+    await this.firstView.promise;
+    if (this.isCameraDue && !this.inputs.mapCompositionChangeController.isChanging())
+      await this.applyCamera();
+  };
+
   readonly getDisplayCrs = (): CrsRequest | undefined => this.displayCrs;
 
   /** Shows and hides what has limits of height or scale, as the map stands now. */
