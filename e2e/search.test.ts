@@ -264,20 +264,72 @@ test.concurrent('a hit in a second property has its pin, clear of the bar of a p
   await expect.poll(isFramed).toBe(true);
 });
 
-test.concurrent('a hit of one of two datasets of a backend opens its panel', async ({ openMap }) => {
+const backendHit = (id: string, properties: object) => ({
+  type: 'Feature',
+  id,
+  geometry: { type: 'Point', coordinates: [20, 50] },
+  properties,
+});
+
+/** A search in these datasets of the backend, each of which answers every question with its one page. */
+async function searchBackend(
+  openMap: (name: string, options: MapOptions) => Promise<User>,
+  pages: Record<string, object>,
+) {
+  const ids = Object.keys(pages);
   const user = await openMap(withBackend, {
-    change: ({ featureSourceDescriptions }) =>
-      featureSourceDescriptions.push({
-        id: 'streets',
-        type: 'searchBackendDataset',
-        service: 'search',
-        backendDatasetId: 'streets',
-      }),
+    change: (document) => ({
+      ...document,
+      workspaces: [{ ...document.workspaces[0], activeSearches: { main: ids } }],
+      featureSourceDescriptions: [
+        ...document.featureSourceDescriptions,
+        ...ids.map((id) => ({ id, type: 'searchBackendDataset', service: 'search', backendDatasetId: id })),
+      ],
+      searchables: ids.map((id) => ({
+        id,
+        name: id,
+        displayPropertyName: 'name',
+        dataset: { id, sources: [id] },
+      })),
+    }),
   });
-  const { input, rows, panel } = await openSearch(user);
-  await input.fill('Zakopan');
-  await rows.click();
-  await panel.getByText('Zakopane').waitFor();
+  for (const [id, json] of Object.entries(pages)) {
+    await user.page.route(`**/search/${id}/**`, (route) => route.fulfill({ json: { token: id } }));
+    await user.page.route(`**/search/token/${id}`, (route) => route.fulfill({ json }));
+  }
+  return openSearch(user);
+}
+
+test.concurrent('hits of one id from two datasets each show their own values, beside one that is no text', async ({
+  openMap,
+  expect,
+}) => {
+  const { bar, input, rows, pins, panel } = await searchBackend(openMap, {
+    wells: {
+      results: [
+        backendHit('1', { name: { toString: 1 }, type: { toString: 1 } }),
+        backendHit('17', { name: 'Old well' }),
+      ],
+    },
+    inns: { results: [backendHit('17', { name: 'Old inn' })] },
+  });
+  await input.fill('Old');
+  await expect.poll(() => Promise.all([rows.count(), pins.count()])).toEqual([3, 3]);
+  for (const name of ['Old well', 'Old inn']) {
+    await rows.filter({ hasText: name }).click();
+    await panel.getByText(name, { exact: true }).first().waitFor();
+    await bar.getByRole('button', { name: 'Back' }).click();
+  }
+});
+
+test.concurrent('a backend that never ends has failed, and its hits stay', async ({ openMap, expect }) => {
+  const { input, rows, pins, status } = await searchBackend(openMap, {
+    wells: { results: [backendHit('1', { name: 'Old well' })], final: false },
+  });
+  await input.fill('Old');
+  await expect.poll(status).toBe('Could not search in: wells');
+  await rows.first().waitFor();
+  await pins.first().waitFor();
 });
 
 test.concurrent('hits of a published map, a catalog and HERE Places wait for the network, and reach the map and the panel', async ({

@@ -20,7 +20,7 @@ const template = `
   <form class="searchInputItem" data-bind="submit: submit">
     <button type="button" class="topBarButton topBarLeftButton plain-button icon-button" data-bind="click: goBack, attr: { 'aria-label': text('Back', 'Mobile.Common') }"><span class="icon-arrow-back"></span></button>
     <div class="searchInputItemText field-with-button">
-      <input type="search" enterkeyhint="search" autocomplete="off" autocorrect="off" autocapitalize="off" spellcheck="false" data-bind="textInput: searchValue, attr: { placeholder: searchPlaceholderMessage, 'aria-label': searchPlaceholderMessage }" />
+      <input type="search" enterkeyhint="search" autocomplete="off" autocorrect="off" autocapitalize="sentences" spellcheck="false" data-bind="textInput: searchValue, attr: { placeholder: searchPlaceholderMessage, 'aria-label': searchPlaceholderMessage }" />
       <button type="button" class="searchInputItemClearSearchIcon plain-button icon-button" data-bind="click: clearSearch, css: { active: searchValue() !== '' }, attr: { 'aria-label': text('Clear') }"><span class="icon-clear-search"></span></button>
     </div>
     <div class="searchLoaderContainer" data-bind="foreach: [1, 2]">

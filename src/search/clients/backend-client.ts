@@ -7,6 +7,8 @@ import { pageOfRecords, readJson, resultsOf, type SearchClientInputs } from './p
 
 /** Milliseconds after a page that had nothing yet: a backend that is still searching is not asked in a tight loop. */
 const emptyPagePause = 250;
+/** Of pages with hits. A backend that names no last one by then never will. */
+const mostPages = 100;
 
 /** Starts a search at the backend, which answers a token, and then reads page after page with that token. */
 export const SearchBackendClient =
@@ -39,13 +41,18 @@ export const SearchBackendClient =
 
     let token: string | number | undefined;
     let wasEmpty = false;
+    let pageCount = 0;
     return async (signal) => {
+      if (pageCount === mostPages) throw new Error(`InvalidResponse: no last page among ${mostPages}`);
       token ??= (await ask(start, signal)).token;
       if (isAbsent(token)) throw new Error('InvalidResponse: the answer has no token');
       if (wasEmpty) await new Promise((resolve) => setTimeout(resolve, emptyPagePause));
       const page = await ask({ path: `token/${pathSegment(String(token))}` }, signal);
       const results = resultsOf<GeoJson.Feature>(page);
       wasEmpty = results.length === 0;
-      return pageOfRecords({ results, final: page.final !== false }, options, inputs);
+      const final = page.final !== false;
+      if (final) pageCount = 0;
+      else if (!wasEmpty) pageCount++;
+      return pageOfRecords({ results, final }, options, inputs);
     };
   };

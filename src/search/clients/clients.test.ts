@@ -3,6 +3,7 @@ import { readAll } from '../../data/data.fixture';
 import { BoundingBox, Feature, Point } from '../../geo';
 import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
+import { errorText } from '../../kernel/errors';
 import type { FilterAsset } from '../../model/filters/filter-tree';
 import { QueryFsdModel } from '../../model/sources/composed-sources';
 import { anyOf, likeMatch } from '../filters';
@@ -223,6 +224,29 @@ describe('a search service', () => {
     serve({ token: 't' }, { results: [place('A')], final: true });
     const [hit] = await search(backend, anyText('a'), crsCode);
     expect(hit!.at.map((value) => Math.round(value!))).toEqual(coordinates);
+  });
+
+  it.each(['?key=1', '/?key=1'])('of a published map keeps its path ahead of "%s"', async (ending) => {
+    const requests = serve([{ Features: [] }]);
+    const source = featureClass(11, 'Kind');
+    await search({ ...source, service: { ...source.service, url: url + ending } }, anyText('a'));
+    expect(requests[0]!.address).toBe(`${url}/v1.0/Stateless/GetFeatures?key=1`);
+  });
+
+  it.each([
+    [true, 'found'],
+    [false, 'InvalidResponse: no last page among 100'],
+  ])('of the backend is read for 100 pages with hits, the last one final: %s', async (final, outcome) => {
+    const more = { results: [place('A')], final: false };
+    const requests = serve(
+      { token: 't' },
+      { ...more, results: [] },
+      ...Array(99).fill(more),
+      { ...more, final },
+      more,
+    );
+    const ending = search(backend, anyText('a')).then(() => 'found', errorText);
+    expect([await ending, requests.length]).toEqual([expect.stringContaining(outcome), 102]);
   });
 
   const mixed = { type: 'merge', sources: [featureClass(11, 'Kind'), backend] };

@@ -38,6 +38,8 @@ describe('the shipped row', () => {
     [{ Title: null, A: 1 }, ''],
     [{ Title: undefined, a: 'small', Z: 'capital', B: undefined }, 'capital'],
     [{}, ''],
+    [{ name: { toString: 1 } }, '{&quot;toString&quot;:1}'],
+    [{ Title: 'Inn', description: [{ toString: 1 }], type: { toString: 1 } }, 'Inn'],
   ])('shows %o as "%s"', async (properties, text) => {
     const row = (await withFiles(shipped)).getTemplateForType('resultlist', featureOf('1', properties));
     expect(row.trim()).toBe(`<div class="searchResultListItem">${text}</div>`);

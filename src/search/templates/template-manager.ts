@@ -6,7 +6,7 @@ import { bodyOnly, createHttpClient, failFromStatus } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
 import { ownMember } from '../../kernel/objects';
 import { escapeMarkup, showMarkup } from '../../view/markup';
-import { compileTemplate, type TextTemplate } from './text-template';
+import { asText, compileTemplate, type TextTemplate } from './text-template';
 
 const kinds = ['resultlist', 'tooltip', 'detailed'] as const;
 export type TemplateKind = (typeof kinds)[number];
@@ -38,7 +38,7 @@ function pathOf(entry: unknown, kind: TemplateKind): string | undefined {
 
 const membersOf = (value: unknown): unknown[] => (isPlainObject(value) ? Object.values(value) : []);
 
-const lowerCased = (value: unknown): string => String(value ?? '').toLowerCase();
+const lowerCased = (value: unknown): string => asText(value).toLowerCase();
 
 /** The text as markup, with the first place marked at which the search text stands, whatever its case. */
 function highlight(text: string, searchText: string): string {
@@ -83,7 +83,7 @@ export class TemplateManager {
   ): string => {
     const record = feature instanceof Feature ? InternalToGeoJson<FeatureRecord>([feature])[0]! : feature;
     const { description, Title, name, serviceType, type } = record.properties ?? {};
-    const text = String(description ?? Title ?? name ?? '');
+    const text = asText(description ?? Title ?? name);
     const data = searchText === undefined ? record : { ...record, match: highlight(text, searchText) };
 
     const isDecorated = feature instanceof MetadataDecoratedFeature;

@@ -4,6 +4,15 @@ import { cleanMarkup, escapeMarkup } from '../../view/markup';
 /** Writes the markup for one record, which its expressions know as `data`. */
 export type TextTemplate = (data: object) => string;
 
+/** A record from a service may have a member "toString" that is no function. */
+export function asText(value: unknown): string {
+  try {
+    return String(value ?? '');
+  } catch {
+    return JSON.stringify(value);
+  }
+}
+
 /** All that templates find under the name `_`. */
 const helpers = {
   isUndefined: (value: unknown): boolean => value === undefined,
@@ -27,7 +36,7 @@ export function compileTemplate(text: string): TextTemplate {
     const write = writers[part.charAt(0)];
     if (write === undefined) throw new SyntaxError(`A template cannot run statements: <%${part}%>`);
     const expression = parseExpression(part.slice(1));
-    return (data) => write(String(expression([{ data, _: helpers }]) ?? ''));
+    return (data) => write(asText(expression([{ data, _: helpers }])));
   });
   return (data) => parts.map((part) => part(data)).join('');
 }

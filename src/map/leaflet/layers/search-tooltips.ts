@@ -11,7 +11,7 @@ export interface ResultTemplates {
 const tooltipClass = 'webgis-search-result-marker-tooltip';
 
 const classWord = (value: unknown): string =>
-  String(value ?? 'default')
+  String(typeof value === 'object' || value === undefined ? 'default' : value)
     .toLowerCase()
     .replace(/\s+/g, '-');
 
