@@ -220,3 +220,39 @@ test('a layer of the map service that the legend lists twice shows its features'
   await tapTown();
   expect(await readPages()).toContainEqual(expect.stringMatching('^Towns by population Name Gdańsk'));
 });
+
+test('a second tap shows what the service has changed meanwhile', async ({ openMap, expect }) => {
+  const user = await openMap('World map', { change: above(gdansk) });
+  const { tapTown, readPages, panel } = withPanel(user);
+  await tapTown();
+  await user.page.route(
+    (url) => isFeatureInfo(url) || url.pathname.includes('wfs'),
+    async (route) => {
+      const response = await route.fetch();
+      await route.fulfill({ response, body: (await response.text()).replaceAll('Poland', 'Polska') });
+    },
+  );
+  // A tap right after another would be a double tap.
+  await user.press('Next feature');
+  await user.page.touchscreen.tap(middle[0], middle[1] - 2);
+  await panel.getByText('Polska').waitFor();
+  expect((await readPages()).join()).not.toContain('Poland');
+});
+
+test('a layer with a faulty attribute is drawn and answers taps', async ({ openMap, expect }) => {
+  const user = await openMap('World map', {
+    change(document) {
+      above(gdansk)(document);
+      for (const source of document.featureSourceDescriptions) {
+        const metadata = 'featureTypeMetadata' in source ? source.featureTypeMetadata : undefined;
+        Object.assign(metadata?.attributesMetadata.population ?? {}, { type: 'integer' });
+      }
+    },
+  });
+  const { tapTown, readPages } = withPanel(user);
+  await tapTown();
+  const pages = await readPages();
+  for (const layer of ['Towns by population', 'Towns and villages']) {
+    expect(pages).toContainEqual(expect.stringMatching(`^${layer} Name Gdańsk .*Population \\d+`));
+  }
+});
