@@ -143,3 +143,67 @@ test.concurrent("a layer's credit can't cover the map", async ({ openMap, expect
   expect(await page.evaluate(() => document.elementFromPoint(180, 370)?.id)).not.toBe('cover');
   await press('Legend');
 });
+
+/** A slow finger, from a point sideways. */
+async function drag(page: Page, x: number, y: number, distance: number) {
+  const finger = await page.context().newCDPSession(page);
+  const start = Date.now() / 1000;
+  for (const share of [0, 0.25, 0.5, 0.75, 1]) {
+    await finger.send('Input.dispatchTouchEvent', {
+      type: share ? 'touchMove' : 'touchStart',
+      touchPoints: [{ x: x + distance * share, y }],
+      timestamp: start + share / 2,
+    });
+  }
+  await finger.send('Input.dispatchTouchEvent', {
+    type: 'touchEnd',
+    touchPoints: [],
+    timestamp: start + 0.5,
+  });
+}
+
+test.concurrent('a knob is dragged to its other end, and the edge opens the menu on the map only', async ({
+  openMap,
+  expect,
+}) => {
+  const { page, press } = await openMap();
+  const menu = page.getByRole('dialog', { name: 'Menu' });
+  await press('Legend');
+  const knob = page.getByRole('switch', { name: 'Towns by population' });
+  for (const [distance, isOn] of [
+    [22, true],
+    [-22, false],
+  ] as const) {
+    await knob.hover();
+    const { x, y, width, height } = (await knob.boundingBox())!;
+    await drag(page, x + width - 43 - distance / 2, y + height / 2, distance);
+    await expect.poll(() => knob.isChecked()).toBe(isOn);
+  }
+  await drag(page, 4, 400, 200);
+  await press('Back to the map');
+  await press('Search');
+  await drag(page, 4, 400, 200);
+  await press('Map');
+  await page.getByRole('button', { name: 'Menu' }).hover();
+  expect(await menu.count()).toBe(0);
+  await drag(page, 4, 400, 200);
+  await menu.waitFor();
+});
+
+test.concurrent('layers without an id each have their own status', async ({ openMap, demo, expect }) => {
+  const { page, press } = await openMap('World map', {
+    change: ({ legends }) => {
+      legends[0]!.entries = [
+        { name: 'Base', dataset: 'base' },
+        { name: 'Towns', dataset: 'towns' },
+        { name: 'Outlines', dataset: 'outlines', visible: false },
+      ] as never;
+    },
+    prepare: () => demo.controls.spoil('/wms', { status: 500 }),
+  });
+  await press('Legend');
+  const statuses = () => page.locator('.layer-status').allTextContents();
+  await expect.poll(statuses).toEqual(['Switched off', 'Not loaded, retrying', '']);
+  await page.getByRole('switch', { name: 'Base' }).tap();
+  await expect.poll(statuses).toEqual(['Switched off', 'Not loaded, retrying', 'Switched off']);
+});

@@ -2,6 +2,7 @@ import './side-bar.css';
 import { filter, fromEvent, merge, Observable } from 'rxjs';
 import type { Control } from '../interaction/control';
 import { DomElementsModeController, ModeController } from '../interaction/modes/mode-controllers';
+import type { Activatable } from '../interaction/modes/modes';
 import { checkIfIsArray } from '../kernel/checks';
 import { Lifetime } from '../kernel/lifetime';
 import { type Gesture, type GestureHandler, onGesture } from '../view/gestures';
@@ -90,9 +91,12 @@ export function createSideBar({ sideBarPlugins }: SideBarInputs) {
   const mask = createMask();
   mask.render(maskElement);
 
+  // The edge is there in the legend and the search too, but the menu is the map's.
+  let isOnMap = true;
+  const edge: Activatable = { activate: () => (isOnMap = true), deactivate: () => (isOnMap = false) };
   const sideBarOpenStream = merge(
     fromEvent(openButton, 'click'),
-    fromGesture(pageElement('sideBarSwipeOverlay'), 'swiperight'),
+    fromGesture(pageElement('sideBarSwipeOverlay'), 'swiperight').pipe(filter(() => isOnMap)),
   );
   const sideBarCloseStream = merge(
     fromEvent(maskElement, 'click'),
@@ -106,7 +110,7 @@ export function createSideBar({ sideBarPlugins }: SideBarInputs) {
     ),
   );
   const control = {
-    application: { map: [new DomElementsModeController([openButton])] },
+    application: { map: [new DomElementsModeController([openButton]), edge] },
     mapSubmodes: { sideBar: [new ModeController([sideBar, mask])] },
     triggers: { mapSubmodes: { sideBar: [sideBarOpenStream], featureInfo: [sideBarCloseStream] } },
   } as const satisfies Control;

@@ -3,24 +3,33 @@ import type { Lifetime } from '../kernel/lifetime';
 import { lifetimeOfBindings } from './binding-lifetime';
 
 type SwipeDirection = 'left' | 'right' | 'up' | 'down';
-export type Gesture = `swipe${SwipeDirection}` | 'press' | 'singletap';
+export type Gesture = `swipe${SwipeDirection}` | 'dragleft' | 'dragright' | 'press' | 'singletap';
 export type GestureHandler = (event: PointerEvent | MouseEvent) => void;
 
 /** Pixels that a finger in a glove may slide while it means to stay. */
 const restDistance = 12;
-const swipeDistance = 30;
-/** Pixels for each millisecond. */
-const swipeVelocity = 0.1;
+
+/** The least that a stroke must have: pixels, and pixels for each millisecond. */
+interface Stroke {
+  readonly distance: number;
+  readonly velocity: number;
+}
+const swipe: Stroke = { distance: 30, velocity: 0.1 };
+/** For a knob: whatever is too far for a tap, however slow. */
+const drag: Stroke = { distance: restDistance, velocity: 0 };
+
 const pressTime = 500;
 const clickDelay = 400;
 
 type Recognizer = (element: HTMLElement, handler: GestureHandler, lifetime: Lifetime) => void;
 
 const recognizers: Readonly<Record<Gesture, Recognizer>> = {
-  swipeleft: swipe('left', 'pan-y'),
-  swiperight: swipe('right', 'pan-y'),
-  swipeup: swipe('up', 'pan-x'),
-  swipedown: swipe('down', 'pan-x'),
+  swipeleft: stroke(swipe, 'left', 'pan-y'),
+  swiperight: stroke(swipe, 'right', 'pan-y'),
+  swipeup: stroke(swipe, 'up', 'pan-x'),
+  swipedown: stroke(swipe, 'down', 'pan-x'),
+  dragleft: stroke(drag, 'left', 'pan-y'),
+  dragright: stroke(drag, 'right', 'pan-y'),
   press(element, handler, lifetime) {
     keepTouches(element, 'none');
     // The device's own answers to a long press would end it.
@@ -54,12 +63,12 @@ export function onGesture(
   recognizers[gesture](element, handler, lifetime);
 }
 
-function swipe(direction: SwipeDirection, touchAction: string): Recognizer {
+function stroke(least: Stroke, direction: SwipeDirection, touchAction: string): Recognizer {
   return (element, handler, lifetime) => {
     keepTouches(element, touchAction);
     followPointers(element, lifetime, (start, contact) => {
       contact.listen(window, 'pointerup', (end: PointerEvent) => {
-        if (end.pointerId !== start.pointerId || swipeBetween(start, end) !== direction) return;
+        if (end.pointerId !== start.pointerId || directionOf(start, end, least) !== direction) return;
         swallowClick(lifetime);
         handler(end);
       });
@@ -67,10 +76,10 @@ function swipe(direction: SwipeDirection, touchAction: string): Recognizer {
   };
 }
 
-function swipeBetween(start: PointerEvent, end: PointerEvent): SwipeDirection | undefined {
+function directionOf(start: PointerEvent, end: PointerEvent, least: Stroke): SwipeDirection | undefined {
   const [x, y] = [end.clientX - start.clientX, end.clientY - start.clientY];
   const distance = Math.max(Math.abs(x), Math.abs(y));
-  if (distance < swipeDistance || distance / (end.timeStamp - start.timeStamp) < swipeVelocity)
+  if (distance < least.distance || distance / (end.timeStamp - start.timeStamp) < least.velocity)
     return undefined;
   if (Math.abs(x) > Math.abs(y)) return x < 0 ? 'left' : 'right';
   return y < 0 ? 'up' : 'down';

@@ -88,6 +88,9 @@ describe('featureSetIn', () => {
     ['[1 2]', false],
     ['[1,  2]', false],
     ['[1,2] x', false],
+    ['[1.,.2][-,3]', true],
+    ['[1.2.3,4]', false],
+    [`${'[123,456];'.repeat(20)}x`, false],
   ])('judges %j', (value, isValid) => {
     const observable = ko.observable<unknown>(value).extend({ featureSetIn: true });
     expect(isValidated(observable) && observable.error() === undefined).toBe(isValid);

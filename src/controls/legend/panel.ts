@@ -3,7 +3,7 @@ import { checkThat, isObject } from '../../kernel/checks';
 import type { Listenable } from '../../kernel/contracts';
 import { PromiseLocker } from '../../kernel/locks';
 import { logFailure } from '../../kernel/logging';
-import type { LegendMember } from '../../model/legends/legends';
+import { type LegendMember, statusIdOf } from '../../model/legends/legends';
 import { ko } from '../../view/kit';
 import { WebgisBindingPlugin } from '../../view/templates';
 import type { ActiveLegendHandle, LegendEvents } from '../../workspace';
@@ -28,7 +28,7 @@ const description = `
 </span>`;
 
 const layerSwitch = `
-<button type="button" role="switch" class="layer-switch" data-bind="singletap: onTap, swipeleft: onSwipeLeft, swiperight: onSwipeRight,
+<button type="button" role="switch" class="layer-switch" data-bind="singletap: onTap, dragleft: onSwipeLeft, dragright: onSwipeRight,
   enable: isDisplayed(), attr: { 'aria-checked': checked() ? 'true' : 'false', 'aria-label': name }"></button>`;
 
 const rowState = `css: { 'not-visible': !isVisible(), 'not-displayed': !isDisplayed(), 'has-fault': hasFault(), loading: isLoading() }`;
@@ -212,7 +212,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
     const lines = await this.lines.read(members);
     if (this.inputs.lifetime.hasEnded) return;
     const items = matchItems(lines, this.legendItems(), (layer) => new LegendItemDefault(layer, this.inputs));
-    this.itemsById = indexBy(items.filter(isLayerItem), ({ id }) => id);
+    this.itemsById = indexBy(items.filter(isLayerItem), ({ entry }) => statusIdOf(entry));
     const former = this.legendItems();
     // Most edits leave every row in its place.
     if (items.length !== former.length || items.some((item, at) => item !== former[at]))

@@ -37,3 +37,12 @@ it('shows only the parts that it is given, disabled as they were at first', () =
   expect(headings).toEqual(['Fill']);
   expect(panels[0]!.querySelector('input')!.matches(':disabled')).toBe(true);
 });
+
+it.for(['Georgia', '', undefined])('writes nothing by being shown, with the font %j', (given) => {
+  const font = { size: ko.observable(9), color, type: ko.observable(given) };
+  const { panels } = edit({ font } as StyleEditorParams);
+  const shown = () => [font.type(), panels[0]!.querySelector('select')!.value];
+  expect(shown()).toEqual([given, given ?? '']);
+  font.type('Verdana');
+  expect(shown()).toEqual(['Verdana', 'Verdana']);
+});

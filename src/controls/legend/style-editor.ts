@@ -40,7 +40,7 @@ const template = [
     '<legend>Text style</legend>',
     line('Color', color('color')),
     line('Size', `${number('size')}px`),
-    line('Font', '<select data-bind="options: types, value: type"></select>'),
+    line('Font', '<select data-bind="options: types, value: type, valueAllowUnset: true"></select>'),
   ),
   panel('box', '<legend>Box</legend>', line('Fill', color('color', 'pickerOptions'))),
   panel(
@@ -61,12 +61,20 @@ const wholeNumber = (target: Width) =>
     },
   });
 
+const fontTypes = ['Arial', 'Calibri', 'Comic Sans MS'];
+
+/** A font of the style's own is offered too, also when the user has tried another. */
+function fontTypesWith(type: ko.Observable<string>) {
+  const first = type.peek();
+  return ko.pureComputed(() => [...new Set([...fontTypes, first, type()])].filter(Boolean));
+}
+
 const isDisabled = ({ disable }: { disable?: Flag }): boolean => Boolean(ko.unwrap(disable));
 
 const createViewModel = ({ stroke, fill, font, box }: StyleEditorParams) => ({
   stroke: stroke && { ...stroke, width: wholeNumber(stroke.width), isDisabled: isDisabled(stroke) },
   fill: fill && { ...fill, isDisabled: isDisabled(fill) },
-  font: font && { ...font, types: ['Arial', 'Calibri', 'Comic Sans MS'], isDisabled: isDisabled(font) },
+  font: font && { ...font, types: fontTypesWith(font.type), isDisabled: isDisabled(font) },
   box: box && {
     ...box,
     borderWidth: wholeNumber(box.borderWidth),

@@ -2,7 +2,7 @@ import type { CrsBase } from '../../geo';
 import { isAbsent } from '../../kernel/checks';
 import { getLogger } from '../../kernel/logging';
 import { isEqual } from '../../kernel/objects';
-import { equalScaleRanges, type LegendEntryModelBase } from '../../model/legends/legends';
+import { equalScaleRanges, type LegendEntryModelBase, statusIdOf } from '../../model/legends/legends';
 import type { Bounds, ClusterProperties, ServiceRecord } from './cluster-properties';
 
 const logger = getLogger('CrsAwareCluster');
@@ -50,7 +50,7 @@ export class CrsAwareCluster {
 
   readonly getLegendEntries = (): readonly LegendEntryModelBase[] => this.legendEntries;
 
-  readonly getLegendEntryIds = (): string[] => this.legendEntries.map((entry) => entry.getId()!);
+  readonly getLegendEntryIds = (): string[] => this.legendEntries.map(statusIdOf);
 
   /** A cluster for each of its entries. */
   readonly split = (): CrsAwareCluster[] =>

@@ -2,7 +2,7 @@ import { isAbsent, type PlainObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { Factory } from '../../kernel/factories';
 import { getLogger, logFailure } from '../../kernel/logging';
-import type { LegendEntryModelBase } from '../../model/legends/legends';
+import { type LegendEntryModelBase, statusIdOf } from '../../model/legends/legends';
 import type { DisplayedLayer, DisplayStateChange, MapAdapterEvents, NoDisplayReason } from '../map-adapter';
 import type { LayerFailure, LayerLoadListener, MapWidget } from '../map-widget';
 import type { Bounds } from './cluster-properties';
@@ -69,13 +69,13 @@ export class LegendDisplay<L> {
 
   readonly getLastChange = (): DisplayStateChange | undefined => this.lastChange;
 
-  readonly isLoading = (entry: LegendEntryModelBase): boolean => this.loadingIds.has(entry.getId()!);
+  readonly isLoading = (entry: LegendEntryModelBase): boolean => this.loadingIds.has(statusIdOf(entry));
 
   readonly getNoDisplayReason = (entry: LegendEntryModelBase): NoDisplayReason | undefined =>
-    this.reasons.get(entry.getId()!)?.noDisplayReason;
+    this.reasons.get(statusIdOf(entry))?.noDisplayReason;
 
   readonly getNoDisplayDetail = (entry: LegendEntryModelBase): string | undefined =>
-    this.reasons.get(entry.getId()!)?.detail;
+    this.reasons.get(statusIdOf(entry))?.detail;
 
   /** In legend order. */
   readonly getDisplayedLayers = (): DisplayedLayer<L>[] =>
@@ -298,7 +298,7 @@ export class LegendDisplay<L> {
 }
 
 /** Edits replace an entry by a copy with another id. */
-const lastingIdOf = (entry: LegendEntryModelBase): string => entry.getOriginalId() ?? entry.getId()!;
+const lastingIdOf = (entry: LegendEntryModelBase): string => entry.getOriginalId() ?? statusIdOf(entry);
 
 /** Rows of others may answer anything. */
 function checkState(state: { readonly layer?: unknown; readonly noDisplayReason?: unknown }): void {

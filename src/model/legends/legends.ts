@@ -1,5 +1,6 @@
 import { checkIfIsBoolean, checkIfIsObjectWithMethods, isPlainObject } from '../../kernel/checks';
 import type { FactoryPattern } from '../../kernel/factories';
+import { IdGen } from '../../kernel/ids';
 import { nullThenObject, objectOnly, providedThenObject } from '../argument-checks';
 import {
   derived,
@@ -132,6 +133,14 @@ export const LegendEntry = recordKind(
   },
 );
 export type LegendEntryModelBase = KindModel<typeof LegendEntry>;
+
+const standInIds = new WeakMap<LegendEntryModelBase, string>();
+
+/** The id under which the map tells of an entry: its own, or one that it is given for want of that. */
+export function statusIdOf(entry: LegendEntryModelBase): string {
+  if (entry.getId() === undefined && !standInIds.has(entry)) standInIds.set(entry, IdGen());
+  return entry.getId() ?? standInIds.get(entry)!;
+}
 
 export interface LegendEntryGroupModelBase {
   toAsset(): Promise<KindRecord<typeof LegendEntryGroup>>;
