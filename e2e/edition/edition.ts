@@ -1,7 +1,9 @@
 import type { Edition } from '../../src/app/edition';
 import { MergeEventListener } from '../../src/kernel/events';
+import { createMeasuring } from './measuring';
 import { createNotices, noticeModels } from './notices';
 import { createReshaping } from './reshaping';
+import { createSelecting } from './selecting';
 
 /**
  * An edition, built as a deployment builds its own: it changes no file of `src`. It is never shipped; the tests drive
@@ -13,13 +15,24 @@ export const edition: Edition = {
   extend(rooms, shared) {
     const notices = createNotices(rooms);
     const reshaping = createReshaping(rooms, shared);
+    const selecting = createSelecting(rooms, shared);
+    const measuring = createMeasuring(rooms, shared);
     return {
-      extendedSideBarPlugins: [notices.row, reshaping.row],
-      extendedApplicationModeControllerMap: { editFeatureGeometry: reshaping.controllers },
-      extendedMapSubmodeControllerManagerProperties: { notice: [notices.mode] },
+      extendedSideBarPlugins: [notices.row, reshaping.row, selecting.row, measuring.row],
+      extendedApplicationModeControllerMap: {
+        editFeatureGeometry: reshaping.controllers,
+        selection: [selecting.mode],
+      },
+      extendedMapSubmodeControllerManagerProperties: {
+        notice: [notices.mode],
+        measure: measuring.controllers,
+      },
       // A tap on a feature goes to the first, one on the bare map to the second.
-      tapEventListener: (primary) => MergeEventListener(primary, notices.onTap, reshaping.onTap),
-      getMapEventDispatcherExtendedTapListener: () => notices.onTap,
+      tapEventListener: (primary) =>
+        MergeEventListener(primary, notices.onTap, reshaping.onTap, measuring.onTap),
+      getMapEventDispatcherExtendedTapListener: () => MergeEventListener(notices.onTap, measuring.onTap),
+      holdEventListener: (primary) => MergeEventListener(primary, measuring.onHold),
+      getMapEventDispatcherExtendedHoldListener: () => measuring.onHold,
     };
   },
 };
