@@ -1,3 +1,5 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { File, FileTransfer } from '../../device/files';
 import type { PlatformPathProvider } from '../../device/paths';
 import {
@@ -74,10 +76,11 @@ export class BlobStore {
   /** The path of the blob's file, which is downloaded first unless the device has it. */
   readonly get = async (blobModel: BlobModel): Promise<string> => {
     checkBlob(blobModel);
-    const path = this.pathOf(blobModel);
-    return this.fetches.get(path, async () => {
+    const { downloaded } = this.pathsOf(blobModel);
+    return this.fetches.get(downloaded, async () => {
+      const path = await this.findFile(blobModel);
       if (!(await this.shell.platform.file.exists(path))) await this.download(blobModel, path);
-      this.fetches.delete(path);
+      this.fetches.delete(downloaded);
       return path;
     });
   };
@@ -91,9 +94,9 @@ export class BlobStore {
     checkBlob(blobModel);
     checkOperation(operationType);
     const { file } = this.shell.platform;
-    if (operationType === 'delete') return file.delete(this.pathOf(blobModel));
+    if (operationType === 'delete') return file.delete(await this.findFile(blobModel));
     checkIfIsNonEmptyString('fileSrc', fileSrc);
-    return file.copy(fileSrc, this.pathOf(blobModel));
+    return file.copy(fileSrc, this.pathsOf(blobModel).captured);
   };
 
   /** Changes the blob at its service. */
@@ -134,7 +137,7 @@ export class BlobStore {
           reason,
         { cause },
       );
-    const entity = await shell.platform.file.read(this.pathOf(blob));
+    const entity = await shell.platform.file.read(await this.findFile(blob));
     const headers = { 'Content-Type': blob.getProperties().contentType ?? 'application/octet-stream' };
     const { status, entity: answer } = await shell
       .uploadRestClient({ path: addressOf(blob), method: 'PUT', entity, headers })
@@ -155,13 +158,27 @@ export class BlobStore {
     if (isMissing(response)) throw new InvalidArgument('file with provided id does not exist');
   }
 
-  private pathOf(blob: BlobModel): string {
+  /** A captured file counts first, since it may have no other copy; else it is where a download lies or will lie. */
+  private async findFile(blob: BlobModel): Promise<string> {
+    const { captured, downloaded } = this.pathsOf(blob);
+    return (await this.shell.platform.file.exists(captured)) ? captured : downloaded;
+  }
+
+  private pathsOf(blob: BlobModel): { captured: string; downloaded: string } {
     const extension = contentTypeExtensionMap.get(blob.getProperties().contentType);
     if (extension === undefined) logger.warn('InvalidaState: provided contentType is not supported');
     const name = extension === undefined ? blob.getId() : `${blob.getId()}.${extension}`;
-    return this.shell.platform.platformPathProvider.getFilePath(`${blobCacheFolder}/${name}`);
+    const { platformPathProvider } = this.shell.platform;
+    return {
+      captured: platformPathProvider.getFilePath(`${blobCacheFolder}/${name}`),
+      downloaded: platformPathProvider.getFilePath(`${blobCacheFolder}/${serviceFolderOf(blob)}/${name}`),
+    };
   }
 }
+
+/** Ids are unique only within one service. A digest, since an address is no file name and may hold a key. */
+const serviceFolderOf = (blob: BlobModel): string =>
+  bytesToHex(sha256(utf8ToBytes(blob.getServiceUrl().replace(/\/+$/, '')))).slice(0, 32);
 
 const addressOf = (blob: BlobModel): string => joinPath(blob.getServiceUrl(), pathSegment(blob.getId()));
 

@@ -13,6 +13,13 @@ const serviceUrl = 'https://blobs.example/all';
 const reference = { id: 'one', properties: { contentType: 'image/jpeg' }, serviceUrl, version: '0.1' };
 const blobOf = (changes: object = {}) => BlobModel.parse(JSON.stringify({ ...reference, ...changes }));
 
+async function listFiles(folder: FileSystemDirectoryHandle): Promise<string[]> {
+  const names = [];
+  for await (const entry of folder.values())
+    names.push(...(entry instanceof FileSystemDirectoryHandle ? await listFiles(entry) : [entry.name]));
+  return names;
+}
+
 /** Over the browser's files, in a data directory of its own. */
 function createStore() {
   const files = new PrivateFiles('https://device.example/');
@@ -38,10 +45,7 @@ function createStore() {
     read: async (path: string) => (await files.fileAt(path)).text(),
     async listCache() {
       const own = await (await navigator.storage.getDirectory()).getDirectoryHandle(folder, { create: true });
-      const names = [];
-      for await (const name of (await own.getDirectoryHandle('cache', { create: true })).keys())
-        names.push(name);
-      return names;
+      return listFiles(await own.getDirectoryHandle('cache', { create: true }));
     },
     async capture(text: string) {
       await platform.file.save(`${directory}captured`, text);
@@ -98,6 +102,18 @@ describe('getting', () => {
     await store.commit(blobOf({ id }), 'delete');
     expect(await listCache()).toEqual([]);
     expect(await read(await store.get(blobOf({ id })))).toBe('picture');
+  });
+
+  test('keeps the downloads of two services apart, and takes a captured file before any', async () => {
+    const { store, fetched, read, capture } = createStore();
+    fetched.mockImplementation(async (address) => new Response(`from ${new URL(address as string).host}`));
+    const other = blobOf({ serviceUrl: 'https://other.example/all' });
+    const paths = await Promise.all([store.get(blobOf()), store.get(other)]);
+    expect(await Promise.all(paths.map(read))).toEqual(['from blobs.example', 'from other.example']);
+
+    await store.commit(blobOf({ id: 'two' }), 'put', await capture('taken'));
+    const captured = await store.get(blobOf({ id: 'two', serviceUrl: 'https://moved.example' }));
+    expect([captured.endsWith('/cache/two.jpg'), await read(captured)]).toEqual([true, 'taken']);
   });
 
   test('keeps nothing of what a shell left half written, and tries again', async () => {
