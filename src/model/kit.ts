@@ -16,6 +16,8 @@ export type { Serialisable };
 /** What references are resolved through. */
 export interface ModelSource {
   getModel<C extends string>(category: C, reference: unknown): Promise<ModelOf<C>>;
+  /** Only where there is a document. */
+  getConfiguredModels?<C extends string>(category: C): Promise<ModelOf<C>[]>;
 }
 
 interface Reading {

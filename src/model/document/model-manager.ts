@@ -108,6 +108,13 @@ export class ModelManager extends PlainAssetModelManager {
     return this.resolveAlias(category, alias);
   };
 
+  /** The models of all the document's assets of a category, in its order; without those that can't be built. */
+  readonly getConfiguredModels = async <C extends string>(category: C): Promise<ModelOf<C>[]> => {
+    const assets = Object.values(ownAtPath(await this.assetsRepository.getRawAsset(), category) ?? {});
+    const built = await Promise.allSettled(assets.map((asset) => this.getModel(category, asset)));
+    return built.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+  };
+
   protected override async _getAssetPromise(reference: unknown, category: string): Promise<object> {
     return typeof reference === 'string'
       ? this.assetsRepository.getAsset(category, reference)

@@ -5,7 +5,6 @@ import {
   type PlainObject,
 } from '../../kernel/checks';
 import { nullThenObject, objectOnly, objectProvided, plainRecordWith, recordWith } from '../argument-checks';
-import type { TypeNameModel } from '../attributes/feature-type-metadata';
 import {
   type ArgumentCheck,
   derived,
@@ -21,6 +20,7 @@ import {
 import { VectorServiceMetadata } from '../services/service-metadata';
 import type { DbServiceModel } from '../services/services';
 import { type AddressedService, getMonikerByLayer, layerMoniker, layerName, service } from './source-kit';
+import { type ServedType, TypeMonikers, typeMonikersOf } from './type-monikers';
 
 /** Descriptions of sources that hold features. */
 
@@ -43,12 +43,13 @@ export const WfsFeatureTypeFsd = recordKind(
     service,
     type,
     typeName: requiredReference('typeName'),
+    typeMonikers: derived(({ modelManager }) => typeMonikersOf(modelManager)).hidden(),
   },
   {
-    getMoniker: kept(async (model: { getTypeName(): Promise<TypeNameModel> }) => {
-      const typeName = await model.getTypeName();
-      return `{${await typeName.getNamespace()}}${await typeName.getLocalName()}`;
-    }),
+    getMoniker: kept(
+      async (model: ServedType & { getTypeMonikers(): Promise<TypeMonikers | undefined> }): Promise<string> =>
+        ((await model.getTypeMonikers()) ?? new TypeMonikers()).monikerOf(model),
+    ),
   },
 );
 
