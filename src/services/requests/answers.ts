@@ -1,11 +1,13 @@
-import type { CRSManager, CrsBase, CrsDefinition } from '../../geo';
+import { type CRSManager, type CrsBase, type CrsDefinition, crsCodeOf } from '../../geo';
 import type { FormatTranslatorRepository } from '../../geo/formats';
 import { checkIfIsArray, checkIfIsNonEmptyString } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { Factory, type FactoryPattern } from '../../kernel/factories';
 import { decodeText, HttpError } from '../../kernel/http';
+import { ownAtPath } from '../../kernel/objects';
 import { throwIfExceptionReport } from '../../kernel/xml';
 import type { ServiceRecord } from '../../model/services/services';
+import { serviceCrs } from './service-crs';
 
 /** What all clients do about answers: choose their format, find their CRS, and tell when they are failures. */
 
@@ -38,22 +40,42 @@ export interface CrsHints {
 /** Tells in which CRS the coordinates of an answer stand. */
 export type FormatCrsExtractor = (data: unknown, hints: CrsHints) => Promise<CrsBase>;
 
-/** Chooses by `{ format }`. Unless an extension knows better, an answer is in the CRS that was asked for. */
+/** Services choose the CRS of a JSON answer themselves, and name it. Nothing where it is the one that was asked for. */
+export function otherCrsOf(
+  answer: unknown,
+  askedCode: string,
+  serviceAsset: ServiceRecord,
+): CrsDefinition | undefined {
+  const named = ownAtPath(answer, 'crs.properties.name');
+  if (typeof named !== 'string' || crsCodeOf(named) === askedCode) return undefined;
+  return serviceCrs(named, serviceAsset, 'json').writes;
+}
+
+/** Chooses by `{ format }`. Unless an extension knows better, an answer is in the CRS that it names or was asked for. */
 export function createFormatCrsExtractorFactory(
   crsManager: Pick<CRSManager, 'getCRS'>,
   extendedPatterns: readonly FactoryPattern<FormatCrsExtractor>[],
 ): Factory<FormatCrsExtractor> {
-  const asAsked: FormatCrsExtractor = (_data, hints) => crsManager.getCRS(hints.requestCrsDefinition);
-  return new Factory([...extendedPatterns, { creator: () => asAsked }]);
+  const asNamed: FormatCrsExtractor = (data, { requestCrsDefinition: asked, serviceAsset }) =>
+    crsManager.getCRS(otherCrsOf(data, asked.base, serviceAsset) ?? asked);
+  return new Factory([...extendedPatterns, { creator: () => asNamed }]);
 }
 
 /** Our "geojson" is single objects; a service that offers it means a whole answer. */
 export const asAnswerFormat = (offered: string): string =>
   offered === 'geojson' ? 'application/json' : offered;
 
-/** Services label texts in ways of their own, which then arrive as bytes. */
-export const asTextOrValue = async (body: unknown): Promise<unknown> =>
-  body instanceof Blob ? decodeText(await body.arrayBuffer(), body.type) : body;
+/** Services label texts and JSON in ways of their own, so that they arrive as bytes, and JSON as a text. */
+export async function asTextOrValue(body: unknown, format = ''): Promise<unknown> {
+  const answer = body instanceof Blob ? decodeText(await body.arrayBuffer(), body.type) : body;
+  if (typeof answer !== 'string' || !/json/i.test(format)) return answer;
+  try {
+    return JSON.parse(answer);
+  } catch {
+    // Whoever reads it tells what it is instead.
+    return answer;
+  }
+}
 
 /** A refusal tells its reason in its body, which says more than the status. */
 function reasonOf(failure: unknown): string {

@@ -24,7 +24,7 @@ export async function readGetFeatureAnswer(
   { formatTranslatorRepository, models }: Pick<ClientInputs, 'formatTranslatorRepository' | 'models'>,
 ): Promise<Feature[]> {
   const { answerFormat, wantedFormat, targetCrs } = expected;
-  const answer = (await asTextOrValue(body)) ?? '';
+  const answer = (await asTextOrValue(body, answerFormat)) ?? '';
   if (typeof answer === 'string') checkIfIsNonEmptyString('source', answer);
   throwIfExceptionReport(answer);
   const crs = await expected.extractCrs(answer, expected.crsHints);

@@ -64,6 +64,7 @@ const near = (...position: number[]) => position.map((value) => expect.closeTo(v
 
 describe('the parcels lie where they are', () => {
   const json = JSON.parse(recorded('wfs-2.0.0-parcels.json'));
+  const named = (name: string) => ({ type: 'name', properties: { name: `urn:ogc:def:crs:${name}` } });
   const only = (format: string, defaultCrs = 'EPSG:4326') => [{ outputFormats: [format], defaultCrs }];
 
   test.each<[string, unknown, PlainObject[]]>([
@@ -78,6 +79,16 @@ describe('the parcels lie where they are', () => {
     ],
     ['JSON', json, only('application/json; subtype=geojson')],
     ['JSON as a text', JSON.stringify(json), only('geojson')],
+    [
+      'JSON in degrees, though Mercator was asked for',
+      JSON.stringify({ ...json, crs: named('EPSG::4326') }),
+      only('geojson', 'EPSG:3857'),
+    ],
+    [
+      'JSON that calls the degrees by another name',
+      { ...json, crs: named('OGC:1.3:CRS84') },
+      only('geojson'),
+    ],
   ])('in %s', async (_name, answer, entries) => {
     const { results, final } = await read(answer, { entries });
     expect(results.map((feature) => feature.getId())).toEqual(['A-1', 'A-2', 'B/7 #1']);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Box, Point } from '../../geo';
+import { type Box, EmptyGeometry, type Point } from '../../geo';
 import { mapCrs } from '../../geo/crs.fixture';
 import { bboxFilterOf } from '../filters/filter-geometries';
 import { recorded, withServer } from './requests.fixture';
@@ -70,6 +70,24 @@ test.each([
     { base: code, fixedAxes: 'enu' },
     [8, 47],
   ]);
+});
+
+test('features of a JSON answer carry no id, and no place in a CRS that nobody provides', async () => {
+  const geometry = { type: 'Point', coordinates: [8, 47] };
+  const features = ['oak', 'road'].map((name) => ({
+    type: 'Feature',
+    id: 1,
+    properties: { name },
+    geometry,
+  }));
+  const answer = JSON.stringify({ features, crs: { properties: { name: 'EPSG:999999' } } });
+  const { results } = await tap({ formats: ['application/json'], answer });
+  expect(results.map((feature) => [feature.getId(), feature.getGeometry(), feature.getProperties()])).toEqual(
+    [
+      [null, EmptyGeometry, { name: 'oak' }],
+      [null, EmptyGeometry, { name: 'road' }],
+    ],
+  );
 });
 
 const failed = 'ConnectionError: Cannot retrive features from WMS service. ';

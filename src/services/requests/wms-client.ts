@@ -1,14 +1,13 @@
-import { type Box, type CRSManager, type CrsBase, crsCodeOf, type Feature, reorderBox } from '../../geo';
+import { type Box, type CRSManager, type CrsBase, EmptyGeometry, type Feature, reorderBox } from '../../geo';
 import { withoutLogins, withoutQuery } from '../../kernel/addresses';
 import { checkThat, InvalidArgument, isObject } from '../../kernel/checks';
 import { withQuery } from '../../kernel/http';
-import { getLogger } from '../../kernel/logging';
-import { ownAtPath } from '../../kernel/objects';
+import { getLogger, logFailure } from '../../kernel/logging';
 import { throwIfExceptionReport } from '../../kernel/xml';
 import { leafValues } from '../../model/filters/filter-tree';
 import type { ServiceRecord } from '../../model/services/services';
 import { boxOf } from '../filters/filter-geometries';
-import { asAnswerFormat, asTextOrValue, cannotRetrieve } from './answers';
+import { asAnswerFormat, asTextOrValue, cannotRetrieve, otherCrsOf } from './answers';
 import { type ClientInputs, lookUpService } from './client-inputs';
 import type { DescriptionAsset, Download, QueryClient, QueryOptions } from './query-client';
 import { serviceCrs } from './service-crs';
@@ -85,25 +84,26 @@ async function readAnswer(
     outputFormat === 'internal',
     `The only supported output format is "internal" when got "${outputFormat}"`,
   );
-  const answer = await asTextOrValue(body);
+  const answer = await asTextOrValue(body, infoFormat);
   throwIfExceptionReport(answer);
   if (infoFormat === undefined) {
     throw new InvalidArgument(`Translation from ${formats.join(', ')} -> ${outputFormat} isn't supported`);
   }
-  // Services choose the CRS of a JSON answer themselves, and name it when it is not the map's.
-  const named = ownAtPath(answer, 'crs.properties.name');
-  const isOther = typeof named === 'string' && crsCodeOf(named) !== crs.getCode();
-  const answerCrs =
-    isOther || crs.getType() === 'mapSpace'
-      ? await models.crsManager.getCRS(
-          serviceCrs(isOther ? named : crs.getCode(), serviceAsset, infoFormat).writes,
-        )
+  const { getCRS } = models.crsManager;
+  const asked =
+    crs.getType() === 'mapSpace'
+      ? await getCRS(serviceCrs(crs.getCode(), serviceAsset, infoFormat).writes)
       : crs;
+  const other = otherCrsOf(answer, crs.getCode(), serviceAsset);
+  const answerCrs = other ? await getCRS(other).catch(logFailure(logger, "Finding the answer's CRS")) : asked;
   const translate = formatTranslatorRepository.getTranslator<Feature>(
     asAnswerFormat(infoFormat),
     outputFormat,
   );
-  return translate(answer, answerCrs);
+  // The attributes are worth showing without their place. The service's ids go: it counts anew for each of its layers.
+  return translate(answer, answerCrs ?? asked).map((feature) =>
+    feature.copyWith(answerCrs ? feature.getGeometry() : EmptyGeometry, feature.getProperties()),
+  );
 }
 
 async function prepareRead(question: Question, inputs: ClientInputs): Promise<Download> {
