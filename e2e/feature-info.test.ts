@@ -1,4 +1,4 @@
-import type { Route } from 'playwright';
+import type { Request, Route } from 'playwright';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { test } from './fixtures';
 import { until } from './until';
@@ -183,6 +183,57 @@ test('the map service is asked about the tapped place when the view reaches past
   }
   expect(await longitudeAskedBy(withPanel(user).tapTown)).toBeCloseTo(178.4, 0);
   expect(await longitudeAskedBy(() => user.page.touchscreen.tap(300, 300))).toBeCloseTo(-176.3, 0);
+});
+
+test('a tap on the date line asks a feature service about its few pixels, not about a band round the earth', async ({
+  openMap,
+  expect,
+}) => {
+  const { page } = await openMap('World map', { change: above([179.999, -20]) });
+  const textOf = (request: Request) => decodeURIComponent(request.postData() ?? request.url());
+  const question = page.waitForRequest((request) => textOf(request).includes('Intersects'));
+  await page.locator('.leaflet-tile-loaded[src*=population]').first().waitFor();
+  await page.touchscreen.tap(...middle);
+  const ring = /posList[^>]*>([^<]+)/
+    .exec(textOf(await question))![1]!
+    .split(' ')
+    .map(Number);
+  const [first, second] = [0, 1].map((axis) => Math.abs(ring[axis]! / ring[4 + axis]! - 1));
+  expect(Math.max(first!, second!)).toBeLessThan(0.01);
+});
+
+test('two feature services with a type of the same name each show their own values', async ({
+  openMap,
+  expect,
+}) => {
+  const user = await openMap('World map', {
+    change(document, demo) {
+      above(gdansk)(document);
+      const towns = document.featureSourceDescriptions.find(({ id }) => id === 'places')!;
+      const service = document.services.find(({ id }) => id === 'features')!;
+      const metadata = document.servicesMetadata!.find(({ id }) => id === 'featuresMetadata')!;
+      const twinOf = (record: object, changes = {}) => ({
+        ...JSON.parse(JSON.stringify(record).replaceAll(`${demo.address}/wfs`, `${demo.address}/twin`)),
+        id: 'twin',
+        ...changes,
+      });
+      document.servicesMetadata!.push(twinOf(metadata));
+      document.services.push(twinOf(service, { serviceMetadata: 'twin' }));
+      document.featureSourceDescriptions.push(twinOf(towns, { service: 'twin' }));
+      document.datasets.push({ id: 'twin', sources: ['twin'] });
+      document.legends[0]!.entries.push({ id: 'twin', name: 'Twin towns', dataset: 'twin' });
+    },
+    prepare: ({ page }) =>
+      page.route(/\/twin/, async (route) => {
+        const response = await route.fetch({ url: route.request().url().replace('/twin', '/wfs') });
+        await route.fulfill({ response, body: (await response.text()).replaceAll('Gdańsk', 'Danzig') });
+      }),
+  });
+  const { tapTown, readPages } = withPanel(user);
+  await tapTown();
+  const pages = await readPages();
+  expect(pages).toContainEqual(expect.stringMatching('^Towns and villages Name Gdańsk'));
+  expect(pages).toContainEqual(expect.stringMatching('^Twin towns Name Danzig'));
 });
 
 test('without a network a tap says which layers it could not ask, until they answer again', async ({

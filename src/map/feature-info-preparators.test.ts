@@ -52,7 +52,8 @@ it('asks a map service about those of its layers that can answer, in legend orde
 it.each<CrsRequest>(['EPSG:4326', { base: 'EPSG:4326', fixedAxes: 'enu' }])(
   'gives a square around the tap in the own axis order of the code, on a map in %j',
   async (displayCRS) => {
-    const { tap } = await openMap([{ id: 'roads', service: 'wfs' }, { id: 'deep' }], displayCRS);
+    const { tap, widget } = await openMap([{ id: 'roads', service: 'wfs' }, { id: 'deep' }], displayCRS);
+    Object.assign(widget, { getPlaneBounds: () => [0, 50, 20, 60] });
     const ring = [
       [54.5, 9.5],
       [54.5, 10.5],
@@ -62,7 +63,7 @@ it.each<CrsRequest>(['EPSG:4326', { base: 'EPSG:4326', fixedAxes: 'enu' }])(
     ];
     expect(await tap()).toMatchObject([
       { polygonGeometryAroundPoint: { type: 'Polygon', coordinates: [ring], crsCode: 'EPSG:4326' } },
-      { boundingBox: [45, 0, 60, 90] },
+      { boundingBox: [50, 0, 60, 20] },
     ]);
   },
 );

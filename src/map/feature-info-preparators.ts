@@ -131,20 +131,19 @@ function findLayer(level: readonly LayerRecord[], name: string): LayerRecord | u
 
 async function askAroundPoint({ adapter, position, entry, asked }: Question): Promise<AskedAroundPoint> {
   const { currentDisplayCrs } = asked;
-  const { x, y } = await adapter.getScreenCoordinatesForPosition(position);
-  const findCorner = async (right: number, down: number): Promise<Position> => {
-    const corner = await adapter.getPositionForScreenCoordinatesInDisplayCrs({
-      x: x + right * tolerance,
-      y: y + down * tolerance,
-    });
-    return AxisOrderMapperCreator(corner.getCRS().getAxes(), currentDisplayCrs.getAxes())(corner.getCoords());
-  };
-  const ring = await Promise.all([
-    findCorner(-1, 1),
-    findCorner(1, 1),
-    findCorner(1, -1),
-    findCorner(-1, -1),
+  const [[west, south, east, north], size, { x, y }] = await Promise.all([
+    adapter.getBoundingBox(),
+    adapter.getSize(),
+    adapter.getScreenCoordinatesForPosition(position),
   ]);
+  const toOwnAxes = AxisOrderMapperCreator('enu', currentDisplayCrs.getAxes());
+  // On the plane: on a way over degrees, a corner past the date line would land at the other end of the world.
+  const cornerAt = (right: number, down: number): Position =>
+    toOwnAxes([
+      west + ((x + right * tolerance) * (east - west)) / size.x,
+      north - ((y + down * tolerance) * (north - south)) / size.y,
+    ]);
+  const ring = [cornerAt(-1, 1), cornerAt(1, 1), cornerAt(1, -1), cornerAt(-1, -1)] as const;
   return {
     ...asked,
     polygonGeometryAroundPoint: {

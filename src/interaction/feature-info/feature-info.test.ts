@@ -92,6 +92,7 @@ async function createTaps(
   const shell = {
     dialogController: createDialogController(alerts, new Lifetime()),
     i18nControlsTranslator: new I18n({}),
+    signOutController: { signOutStream: new Subject<void>() },
   };
   const featureInfo = createFeatureInfo({ ...context, shell, map, modes } as unknown as ControlInputs, panel);
   connectModes({ modes, controls: [featureInfo], backButtonEventStream: NEVER, lifetime: context.lifetime });
@@ -109,6 +110,7 @@ async function createTaps(
     heard,
     helperData,
     lifetime: context.lifetime,
+    signOut: () => shell.signOutController.signOutStream.next(),
     /** The list of layers in the alert. */
     namedInAlert: () => alerts.textContent.split('these layers: ')[1]?.trim(),
     tap: () => featureInfo.tap({ feature: new Feature(pointAt(0)), position: pointAt(0) }),
@@ -324,6 +326,21 @@ describe('layers that fail', () => {
     const source = { moniker: '{http://maps?key=secret}roads', recordset: { getRecords: () => refusal } };
     await readSources([source as never], new Lifetime());
     expect(warn.mock.lastCall?.[1]).toBe('"{http://maps}roads" gives no feature information');
+  });
+
+  it('are not named to whoever comes after a sign-out', async () => {
+    const answer = new Subject<Feature>();
+    const { tap, signOut, namedInAlert } = await createTaps([[wfsType('a'), aroundTap]], () => answer);
+    void tap();
+    await vi.waitUntil(() => answer.observed);
+    signOut();
+    expect(answer.observed).toBe(false);
+
+    answer.error(new Error('No network'));
+    await tap();
+    expect(namedInAlert()).toBe('a');
+    signOut();
+    expect(namedInAlert()).toBeUndefined();
   });
 
   it('are named as text, a few at most, and only while their map is in front', async () => {

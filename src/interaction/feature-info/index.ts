@@ -44,15 +44,25 @@ export function createFeatureInfo(
 
   /** Scripts hear the answers to every tap; the panel shows only those to the last one. */
   let latestTap: { results?: FeatureInfoResultsCollection } = {};
+  /** Of the taps of the user who is signed in. The map lives on behind the sign-in screen. */
+  let session = lifetime.child();
+  lifetime.subscribe(shell.signOutController.signOutStream, () => {
+    session.end();
+    session = lifetime.child();
+    latestTap = {};
+    failureAlert.hide();
+  });
 
   async function ask({ feature, position, metadata }: FeatureEvent): Promise<void> {
     checkThat(isObject(feature), 'feature must be an object');
     checkThat(isObject(position), 'position must be an object');
     const tap: typeof latestTap = {};
     latestTap = tap;
+    const askedIn = session;
     failureAlert.hide();
     const sources = await featureInfoRecordsetsProvider.getFeatureInfoRecordsets(feature, position, metadata);
-    tap.results = await readSources(sources, lifetime);
+    if (askedIn.hasEnded) return;
+    tap.results = await readSources(sources, askedIn);
     await featureInfoEventDispatcher.fireEvent('featureInfoCompleted', tap.results);
   }
 

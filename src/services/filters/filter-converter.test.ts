@@ -84,6 +84,18 @@ describe('the places of a filter', () => {
     expect(await transformFilterGeometries(filter, crs('EPSG:1'))).toEqual(filter);
   });
 
+  test('keep a shape that reaches past the date line in one piece', async () => {
+    const ring = [179, 180.5, 179.5, 179].map((longitude, at) => [(longitude * 20_037_508.34) / 180, at % 3]);
+    const value = { type: 'Polygon', coordinates: [ring], crsCode: 'EPSG:3857' };
+    const filter = { operator: 'intersects', operands: [{ operator: 'literal', value }] };
+    const moved = await transformFilterGeometries(filter as never, mapCrs('EPSG:4326'));
+    const longitudes = [179, 180.5, 179.5, 179].map((longitude) => [
+      expect.anything(),
+      expect.closeTo(longitude),
+    ]);
+    expect(moved.operands).toMatchObject([{ value: { coordinates: [longitudes] } }]);
+  });
+
   test('enclose the whole edge of a box', async () => {
     const [degrees, europe] = [mapCrs('EPSG:4326'), mapCrs('EPSG:3035')];
     const poland = createBBOXFilter([49, 14, 55, 24], 'EPSG:4326');

@@ -1,4 +1,16 @@
-import { type Box, type CoordsGeometry, type CrsBase, encloseBox, geometryFactory } from '../../geo';
+import {
+  type Box,
+  type CoordsGeometry,
+  type CrsBase,
+  converterBetween,
+  encloseBox,
+  geometryFactory,
+  latLngOf,
+  MapSpaceCRS,
+  type Position,
+  positionOf,
+} from '../../geo';
+import { linesOf, mapPositions, type Structure } from '../../geo/coordinates';
 import { checkThat, hasMethod, isObject } from '../../kernel/checks';
 import { cloneObject } from '../../kernel/objects';
 import type { Pending } from '../../kernel/promises';
@@ -45,6 +57,26 @@ const joining =
     operator,
     operands: await Promise.all(operands.map((operand) => operand.toAsset())),
   });
+
+/**
+ * The coordinates of a moved shape. In degrees, what reaches past the date line lands at the other end of the world,
+ * and the shape would become a band round the earth: its longitudes are kept on the side of its middle.
+ */
+function inOnePiece(moved: CoordsGeometry, given: CoordsGeometry): Structure {
+  const [source, target] = [given.getCRS(), moved.getCRS()];
+  if (!(source instanceof MapSpaceCRS && target instanceof MapSpaceCRS && target.getIsGeographic()))
+    return moved.getCoords();
+  const positions = linesOf(given.getCoords()).flat();
+  const mean = (axis: 0 | 1) =>
+    positions.reduce((sum, position) => sum + position[axis], 0) / positions.length;
+  const axes = target.getAxes();
+  const middle = latLngOf(converterBetween(source, target)([mean(0), mean(1)]), axes).longitude;
+  return mapPositions<Structure>(moved.getCoords(), (position): Position => {
+    const { latitude, longitude } = latLngOf(position, axes);
+    const turns = Math.abs(middle - longitude) > 180 ? Math.sign(middle - longitude) : 0;
+    return turns === 0 ? position : positionOf({ latitude, longitude: longitude + 360 * turns }, axes);
+  });
+}
 
 type FilterModels = Pick<Models, 'modelManager' | 'crsManager' | 'coordinatesTransformer'>;
 
@@ -109,7 +141,11 @@ export class FilterConverter {
         if (crsCode === code) return undefined;
         const given = geometryFactory.create({ type }, await crsManager.getCRS(crsCode), coordinates);
         const moved = await coordinatesTransformer.transformGeometry(given, crsManager.getCRS(code));
-        return { coordinates: (moved as CoordsGeometry).getCoords(), crsCode: code, type };
+        return {
+          coordinates: inOnePiece(moved as CoordsGeometry, given as CoordsGeometry),
+          crsCode: code,
+          type,
+        };
       },
     });
   };
