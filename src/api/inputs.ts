@@ -1,4 +1,7 @@
+import type { SideBarGroup } from '../controls/side-bar';
 import type { ControlInputs } from '../interaction/control';
+import type { FeatureInfo } from '../interaction/feature-info';
+import type { FeatureSelectionController } from '../interaction/selection';
 import type { Search } from '../search';
 import type { StartParts } from '../startup';
 
@@ -9,4 +12,8 @@ export interface ApiRooms extends ControlInputs {
 }
 
 /** What the API has in common with the controls. */
-export interface ApiSharedParts extends Pick<ControlInputs, 'positionProvider'> {}
+export interface ApiSharedParts extends Pick<ControlInputs, 'positionProvider'> {
+  readonly featureInfoEventDispatcher: FeatureInfo['featureInfoEventDispatcher'];
+  readonly featureSelectionController: FeatureSelectionController;
+  readonly sideBarGroup: Pick<SideBarGroup, 'add'>;
+}

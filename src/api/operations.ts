@@ -59,6 +59,8 @@ export interface Row<Args extends unknown[], Results> extends Partial<Convention
   readonly takes: NoInfer<Args>['length'];
   /** The checks in their order: the first that throws is told as it is. Arguments may be anything until it has run. */
   readonly check?: NoInfer<(...args: Args) => void>;
+  /** A last check, whose refusal is thrown to the caller whatever the convention. */
+  readonly checkByThrowing?: NoInfer<(...args: Args) => unknown>;
   /** The work, begun within the call. It answers a fresh record of results, or nothing. */
   readonly run: (...args: Args) => Pending<Results>;
   /** Words a failure of the work; without it, the failure's message is told. */
@@ -166,6 +168,7 @@ export function createOperations(loggerName: string, lifetime: Lifetime, convent
       const callback = given[row.takes];
       const errback = rules.errback === 'none' ? undefined : given[row.takes + 1];
       if (!admits(args, callback, errback)) return;
+      row.checkByThrowing?.(...args);
 
       const onResults = (results: Results) => void succeed(callback, results ?? {});
       const onFailure = (failure: unknown) =>

@@ -17,8 +17,8 @@ export const CustomSearchClient =
       isFunction(search),
       "Handler function for custom search service doesn't return callable search function",
     );
-    return emptyOnFailure(logger.error, async () => {
-      const { results, final }: Partial<ResultPage> = await search();
+    return emptyOnFailure(logger.error, async (signal) => {
+      const { results, final }: Partial<ResultPage> = await search(signal);
       return results?.length
         ? pageOfFeatures({ results, final: final !== false }, options, inputs)
         : emptyPage;
