@@ -188,4 +188,14 @@ describe('editing a geometry', () => {
     look(19);
     await expect.poll(countHandles).toBe(3);
   });
+
+  it('thins out handles that crowd the view, and has them all again from nearer', async () => {
+    const positions = Array.from({ length: 1001 }, (_, at) => [52, 19 + at / 1000]);
+    const { controller, widget, countHandles } = await prepare(featureOf('fine', 'LineString', positions));
+    await controller.startEditing();
+    await expect.poll(countHandles).toBe(401);
+    // The view and its margin reach 240 pixels to each side, where handles lie 23.3 pixels apart.
+    widget.getMap().setView([52, 19.5], 16, { animate: false });
+    await expect.poll(countHandles).toBe(21);
+  });
 });

@@ -21,6 +21,7 @@ import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer
 import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';
 import type { LayerStyles, StaticStyle } from '../../styles/composers';
 import { encloseView } from '../widget-crs';
+import { chooseHandles, isHandle } from './handles';
 import type { FeaturePreprocessor } from './instant-popups';
 import { createLabel, type Label } from './labels';
 import type { Look, Map2DStyleHelper } from './looks';
@@ -29,7 +30,6 @@ import {
   copyShape,
   createShapes,
   IconMarker,
-  isDraggable,
   isPointShape,
   type PlaceConverter,
   type Shape,
@@ -75,8 +75,6 @@ const logger = getLogger('Map2DFeatureLayer');
 const longestTurn = 12;
 /** The widget orders icons by their height on the screen. A step of priority outweighs any screen. */
 const iconsPerPriority = 10_000;
-/** How far beyond the view handles have elements, of its width and height. */
-const handleMargin = 0.1;
 
 /** Shows features of one source, each by its id. Its changes are carried out one after the other, as asked for. */
 export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, WritableFeatureLayer {
@@ -256,28 +254,17 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     return member !== undefined && isDrawn(member);
   }
 
-  /** Each draggable point is an element of the page, and a geometry that is edited may have thousands. */
-  private isHandleOutOfView(feature: Feature): boolean {
-    const geometry = feature.getGeometry();
-    if (!(isDraggable(feature) && geometry instanceof Point)) return false;
-    if (this.map === undefined) return true;
-    const [latitude, longitude] = this.converterFor(geometry.getCRS())(geometry.getCoords());
-    return !this.map
-      .getPixelBounds()
-      .pad(handleMargin)
-      .contains(this.map.project([latitude, longitude]));
+  private chooseHandles(handles: readonly Feature[]): Set<Feature> {
+    return chooseHandles(handles, this.map, (crs) => this.converterFor(crs));
   }
 
   /** Only a move of the map takes elements away: an edit must not take one from under the finger. */
   private showHandlesInView(): void {
     this.inTurn(async () => {
-      const [come, gone]: [Feature[], Member[]] = [[], []];
-      for (const member of this.members.values()) {
-        const { feature, isSetAside } = member;
-        if (isSetAside && !this.isHandleOutOfView(feature)) come.push(feature);
-        else if (isDrawn(member) && this.isHandleOutOfView(feature)) gone.push(setAside(feature));
-      }
-      this.commit([...gone, ...(await this.prepare(come))], []);
+      const handles = [...this.members.values()].map(({ feature }) => feature).filter(isHandle);
+      const chosen = this.chooseHandles(handles);
+      const gone = handles.filter((handle) => !chosen.has(handle) && this.draws(handle.getId()!));
+      this.commit([...gone.map(setAside), ...(await this.prepare([...chosen]))], []);
     }).catch(logFailure(logger, 'Showing the handles in view'));
   }
 
@@ -309,11 +296,14 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     const members: Member[] = [];
     const faults: IconFaults = new Map();
     const turns = new Turns(longestTurn);
+    const newHandles = features.filter((feature) => isHandle(feature) && !this.draws(feature.getId()!));
+    const [waiting, chosen] = [new Set(newHandles), this.chooseHandles(newHandles)];
     for (let at = 0; at < features.length; at++) {
       if (at % 64 === 63 && turns.isOver()) await turns.next();
       const feature = features[at]!;
       try {
-        const made = this.createMember(feature, faults);
+        const isLeftForLater = waiting.has(feature) && !chosen.has(feature);
+        const made = isLeftForLater ? setAside(feature) : this.createMember(feature, faults);
         const member = made instanceof Promise ? await made : made;
         if (member !== undefined) members.push(member);
       } catch (error) {
@@ -328,7 +318,6 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     const id = feature.getId();
     checkThat(id !== null, 'feature id must be provided');
     checkThat(id !== '', 'feature id must not be empty');
-    if (this.isHandleOutOfView(feature) && !this.draws(id)) return setAside(feature);
     const { layerManager, styleHelper } = this.context;
     const style = this.styles[layerManager.getFeatureState(this.moniker, id)](feature);
     if (faults.has(style)) throw faults.get(style);

@@ -1,0 +1,37 @@
+import type L from 'leaflet';
+import { type CrsBase, type Feature, Point } from '../../../geo';
+import { isDraggable, type PlaceConverter } from './shapes';
+
+/** Handles are draggable points. Each is an element of the page, and a geometry that is edited may have thousands. */
+
+/** How far beyond the view handles have elements, of its width and height. */
+const margin = 0.1;
+/** More than these lie on top of each other, and the widget needs many seconds for some thousands. */
+const mostHandles = 500;
+
+export const isHandle = (feature: Feature): boolean =>
+  isDraggable(feature) && feature.getGeometry() instanceof Point;
+
+/** Those that shall have an element: the ones in view, evenly thinned out while the map is too far out for them. */
+export function chooseHandles(
+  handles: readonly Feature[],
+  map: L.Map | undefined,
+  converterFor: (crs: CrsBase) => PlaceConverter,
+): Set<Feature> {
+  if (map === undefined || handles.length === 0) return new Set();
+  const view = map.getPixelBounds().pad(margin);
+  const inView = handles.filter((handle) => {
+    try {
+      const [latitude, longitude] = converterFor(handle.getCRS())(
+        (handle.getGeometry() as Point).getCoords(),
+      );
+      return view.contains(map.project([latitude, longitude]));
+    } catch {
+      // Whoever tries to draw it tells what is wrong with it.
+      return true;
+    }
+  });
+  // An odd step, since vertices and midpoints take turns.
+  const step = Math.ceil(inView.length / mostHandles) | 1;
+  return new Set(inView.filter((_handle, at) => at % step === 0));
+}
