@@ -1,34 +1,36 @@
 import type { ChangeHandle, Chunk } from '../../data';
 import { compArrays } from '../../kernel/arrays';
 
-/** How to make one feature. */
-export interface Recipe {
+/** What one feature is made of. */
+export interface Recipe<Inputs> {
   /** The feature stays the same one, with the same id, for as long as its key comes again. */
   readonly key: number;
   /** All that the feature depends on, compared by identity. */
-  readonly inputs: readonly unknown[];
-  readonly make: () => Chunk;
+  readonly inputs: Inputs;
 }
 
 export type FeatureWriter = Pick<ChangeHandle, 'createFeatures' | 'updateFeature' | 'deleteFeatures'>;
 
 /** Makes the features of a change handle follow a list of recipes, and writes only what differs. */
-export class DerivedFeatures {
-  private readonly written = new Map<number, { readonly id: string; inputs: readonly unknown[] }>();
+export class DerivedFeatures<Inputs extends readonly unknown[]> {
+  private readonly written = new Map<number, { readonly id: string; inputs: Inputs }>();
 
-  constructor(private readonly changeHandle: FeatureWriter) {}
+  constructor(
+    private readonly changeHandle: FeatureWriter,
+    private readonly make: (inputs: Inputs) => Chunk,
+  ) {}
 
   idOf(key: number): string | undefined {
     return this.written.get(key)?.id;
   }
 
-  write(recipes: readonly Recipe[]): void {
-    const missing: Recipe[] = [];
+  write(recipes: readonly Recipe<Inputs>[]): void {
+    const missing: Recipe<Inputs>[] = [];
     for (const recipe of recipes) {
       const held = this.written.get(recipe.key);
       if (held === undefined) missing.push(recipe);
       else if (!compArrays(held.inputs, recipe.inputs)) {
-        this.changeHandle.updateFeature(held.id, recipe.make());
+        this.changeHandle.updateFeature(held.id, this.make(recipe.inputs));
         held.inputs = recipe.inputs;
       }
     }
@@ -37,8 +39,8 @@ export class DerivedFeatures {
   }
 
   /** As one list: the map sorts its shapes anew after each creation. */
-  private create(recipes: readonly Recipe[]): void {
-    const features = this.changeHandle.createFeatures(recipes.map(({ make }) => make()));
+  private create(recipes: readonly Recipe<Inputs>[]): void {
+    const features = this.changeHandle.createFeatures(recipes.map(({ inputs }) => this.make(inputs)));
     for (const [at, { key, inputs }] of recipes.entries()) {
       this.written.set(key, { id: features[at]!.getId()!, inputs });
     }

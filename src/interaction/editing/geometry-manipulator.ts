@@ -1,5 +1,5 @@
 import { FeatureChunk } from '../../data';
-import { LineString, Point } from '../../geo';
+import { LineString, Point, type Position } from '../../geo';
 import { type Line, linesOf } from '../../geo/coordinates';
 import { checkIfIsString, checkThat } from '../../kernel/checks';
 import { Factory } from '../../kernel/factories';
@@ -29,6 +29,9 @@ export interface ManipulatorOutputs {
   readonly isRemoveVertexEnabledHandle: { loadModel(flag: RemovalFlag): Promise<unknown> };
 }
 
+/** A vertex is its own two ends. */
+type Handle = readonly [type: 'solid' | 'ghost', isActive: boolean, from: Position, to: Position];
+
 const logger = getLogger('GeometryManipulator');
 
 /**
@@ -36,9 +39,9 @@ const logger = getLogger('GeometryManipulator');
  * "ghost" lies halfway between two, and becomes a vertex when it is touched. It knows nothing of the map.
  */
 export class GeometryManipulator {
-  private readonly handles: DerivedFeatures;
-  private readonly edges: DerivedFeatures;
-  private readonly fill: DerivedFeatures;
+  private readonly handles: DerivedFeatures<Handle>;
+  private readonly edges: DerivedFeatures<Line>;
+  private readonly fill: DerivedFeatures<[polygon: EditableGeometry]>;
   /**
    * Of the handles along the geometry: vertex n at 2n, the ghost behind it at 2n + 1. A handle keeps its key when
    * others come and go, and with it its feature, which a finger may be holding.
@@ -59,9 +62,15 @@ export class GeometryManipulator {
         'Provided geometry should be multiline with exactly one line string. Geometry manipulation may work incorrectly',
       );
     }
-    this.handles = new DerivedFeatures(outputs.vertices);
-    this.edges = new DerivedFeatures(outputs.edges);
-    this.fill = new DerivedFeatures(outputs.fill);
+    const crs = geometry.getCRS();
+    this.handles = new DerivedFeatures(outputs.vertices, ([type, isActive, from, to]) => {
+      return new FeatureChunk(new Point(crs, midpointOf(from, to)), { type, isActive, draggable: true });
+    });
+    this.edges = new DerivedFeatures(
+      outputs.edges,
+      (line) => new FeatureChunk(new LineString(crs, line), {}),
+    );
+    this.fill = new DerivedFeatures(outputs.fill, ([polygon]) => new FeatureChunk(polygon, {}));
     this.keys = Array.from({ length: 2 * length - (isRing(geometry) ? 0 : 1) }, () => this.keyCount++);
     this.show();
   }
@@ -127,37 +136,25 @@ export class GeometryManipulator {
     const vertices = verticesOf(geometry);
     this.handles.write(this.keys.map((key, place) => this.deriveHandle(key, place, vertices)));
     this.edges.write(this.deriveEdges(vertices));
-    if (isRing(geometry)) {
-      this.fill.write([{ key: 0, inputs: [geometry], make: () => new FeatureChunk(geometry, {}) }]);
-    }
+    if (isRing(geometry)) this.fill.write([{ key: 0, inputs: [geometry] }]);
     this.announceRemoval(canRemoveVertex(geometry));
   }
 
-  private deriveHandle(key: number, place: number, vertices: Line): Recipe {
+  private deriveHandle(key: number, place: number, vertices: Line): Recipe<Handle> {
     const from = vertices[Math.floor(place / 2)]!;
     const to = vertices[Math.ceil(place / 2) % vertices.length]!;
-    const type = place % 2 === 0 ? 'solid' : 'ghost';
-    const isActive = place === 2 * this.activeVertex;
-    const make = () => {
-      const point = new Point(this.geometry.getCRS(), type === 'solid' ? from : midpointOf(from, to));
-      return new FeatureChunk(point, { type, isActive, draggable: true });
-    };
-    return { key, inputs: [from, to, type, isActive], make };
+    return { key, inputs: [place % 2 === 0 ? 'solid' : 'ghost', place === 2 * this.activeVertex, from, to] };
   }
 
   /** A ring has an edge for each side; a line is one edge. */
-  private deriveEdges(vertices: Line): Recipe[] {
-    const { geometry } = this;
-    const edge = (key: number, line: Line): Recipe => ({
-      key,
-      inputs: line,
-      make: () => new FeatureChunk(new LineString(geometry.getCRS(), line), {}),
-    });
+  private deriveEdges(vertices: Line): Recipe<Line>[] {
+    const { geometry, keys } = this;
     if (geometry.getType() === 'Point') return [];
-    if (!isRing(geometry)) return linesOf(geometry.getCoords()).map((line, at) => edge(at, line));
-    return vertices.map((from, at) =>
-      edge(this.keys[2 * at]!, [from, vertices[(at + 1) % vertices.length]!]),
-    );
+    if (!isRing(geometry)) return linesOf(geometry.getCoords()).map((line, key) => ({ key, inputs: line }));
+    return vertices.map((from, at) => ({
+      key: keys[2 * at]!,
+      inputs: [from, vertices[(at + 1) % vertices.length]!],
+    }));
   }
 
   private announceRemoval(isRemoveVertexEnabled: boolean): void {
