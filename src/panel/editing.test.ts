@@ -1,5 +1,4 @@
 import { describe, expect, it, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
 import { BlobModel } from '../data';
 import type { Properties } from '../geo';
 import type { ControlInputs } from '../interaction/control';
@@ -91,7 +90,11 @@ async function edit(attributes: PlainObject, ...features: Properties[]) {
   return {
     ...{ controller, viewModel, commits, copy, alerts, show, input, readPanel: opened.panel },
     /** The input keeps the focus, and so its text. */
-    type: (name: string, text: string) => page.elementLocator(input(name)).fill(text),
+    type(name: string, text: string) {
+      input(name).focus();
+      input(name).select();
+      document.execCommand(text === '' ? 'delete' : 'insertText', false, text);
+    },
     /** As on a device whose buttons take no focus. */
     async press(name: string) {
       const buttons = [...panel.querySelectorAll('button')];
@@ -180,10 +183,10 @@ describe('accepting', () => {
     [{ type: 'time' }, '99:99', 'Value must be a time, such as 14:30', '23:59', '23:59'],
   ])('under %j refuses "%s" with "%s"', async ([attribute, wrong, message, right, stored]) => {
     const { type, press, messages, commits } = await edit({ a: attribute }, {});
-    await type('a', wrong);
+    type('a', wrong);
     await press('Accept');
     expect([messages(), commits]).toEqual([[message], []]);
-    await type('a', right);
+    type('a', right);
     await press('Accept');
     expect([messages(), commits]).toEqual([[], [{ 1: { a: stored } }]]);
   });
@@ -199,7 +202,7 @@ describe('accepting', () => {
       },
       { emptied: '2024-03-05', locked: 'a', stored: '05.03.2024', unchecked: 'a' },
     );
-    await type('emptied', '');
+    type('emptied', '');
     await press('Accept');
     expect(commits).toEqual([{ 1: { emptied: null } }]);
   });
@@ -220,11 +223,11 @@ describe('accepting', () => {
       { a: 1 },
       { a: 2 },
     );
-    await type('a', '1,5');
+    type('a', '1,5');
     await press('Next feature');
     await press('Accept');
     expect([input('a').value, messages().length, commits]).toEqual(['1,5', 1, []]);
-    await type('a', '1.5');
+    type('a', '1.5');
     await press('Next feature');
     await press('Accept');
     expect(commits).toEqual([{ 1: { a: 1.5 } }]);
@@ -257,13 +260,13 @@ describe('edits', () => {
       {},
     );
     await press('Attach');
-    await type('by', 'bob');
-    await type('name', 'Oak');
+    type('by', 'bob');
+    type('name', 'Oak');
     await press('Next feature');
     // What is stored, typed anew, is no change of the feature, and still the user's word.
-    await type('by', 'eve');
+    type('by', 'eve');
     await press('Next feature');
-    await type('state', 'Broken');
+    type('state', 'Broken');
     await press('Previous feature');
     expect(input('by').value).toBe('eve');
     await press('Previous feature');
@@ -287,24 +290,26 @@ describe('edits', () => {
       name: 'Elm',
     });
     expect([viewModel.isFullScreenMode(), readPanel.getLayout()]).toEqual([true, 'hidden']);
-    await type('by', 'bob');
-    await type('name', 'Oak');
+    type('by', 'bob');
+    type('name', 'Oak');
     await controller.hidePanel();
     await show();
     expect([input('name').value, input('by').value]).toEqual(['Oak', 'bob']);
-    await type('name', 'Ash');
+    type('name', 'Ash');
     await press('Clear');
     expect([input('name').value, input('by').value]).toEqual(['Elm', 'ann']);
   });
 
   it('stay when Escape leaves their field, and only the next one is for the panel', async () => {
     const { type, input, viewModel } = await edit(attributes, {});
-    await type('name', 'Oak');
-    await userEvent.keyboard('{Escape}');
+    const pressEscape = () =>
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    type('name', 'Oak');
+    pressEscape();
     await nextTask();
     expect([document.activeElement === input('name'), input('name').value]).toEqual([false, 'Oak']);
     expect(viewModel.isFullScreenMode()).toBe(true);
-    await userEvent.keyboard('{Escape}');
+    pressEscape();
     await expect.poll(viewModel.isFullScreenMode).toBe(false);
   });
 });

@@ -3,6 +3,7 @@ import type { FeatureReference } from '../data';
 import { checkThat } from '../kernel/checks';
 import { LatestRun } from '../kernel/latest-run';
 import type { Lifetime } from '../kernel/lifetime';
+import { nextTask } from '../kernel/promises';
 import { ko } from '../view/kit';
 import { escapeStream } from '../view/page-element';
 import type { View } from '../view/plugins';
@@ -78,12 +79,7 @@ export class FeaturesPanel extends WebgisBindingPlugin {
     lifetime.on(viewModel, 'leave-field', () => this.leaveField());
     lifetime.on(viewModel, 'clear', () => this.edits.clear().then(() => this.display()));
     lifetime.on(viewModel, 'accept', () => this.accept());
-    lifetime.on(viewModel, 'refuse', () =>
-      this.attributesArea
-        ?.querySelector('.has-error')
-        ?.closest('[role=listitem]')
-        ?.scrollIntoView({ block: 'nearest' }),
-    );
+    lifetime.on(viewModel, 'refuse', () => this.scrollToError());
   }
 
   readonly render = (div: HTMLElement): void => {
@@ -170,8 +166,15 @@ export class FeaturesPanel extends WebgisBindingPlugin {
   private async accept(): Promise<void> {
     const { featureAttributesController: controller } = this.inputs;
     const refused = await this.edits.findRefused(this.featureProjections, this.currentReference);
-    await (refused
-      ? controller.setCurrentFeature(refused.getFeatureReference())
-      : controller.commitChanges());
+    if (refused === undefined) return controller.commitChanges();
+    await controller.setCurrentFeature(refused.getFeatureReference());
+    // By then its fields are in the page.
+    await nextTask();
+    this.scrollToError();
+  }
+
+  private scrollToError(): void {
+    const field = this.attributesArea?.querySelector('.has-error')?.closest('[role=listitem]');
+    field?.scrollIntoView({ block: 'nearest' });
   }
 }
