@@ -5,6 +5,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { build, type InlineConfig, type LibraryOptions } from 'vite';
 import { FILE_LIST, KeptPage } from '../src/device/browser/kept-page';
+import { createDeclarations, declarationFile } from './declarations';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 export const pageFolder = join(root, 'dist');
@@ -78,6 +79,7 @@ export async function buildPage(folder = pageFolder, entry = 'src/app/main.ts'):
   await build(databaseWorker(folder));
   allowInlineScript(join(folder, 'index.html'));
   listPageFiles(folder);
+  writeFileSync(join(folder, declarationFile), createDeclarations());
   const size = gzipSync(readFileSync(join(folder, 'app.js'))).length / 1024;
   console.log(`Built ${basename(folder)}/. app.js is ${size.toFixed(0)} KiB compressed.`);
 }

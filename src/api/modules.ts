@@ -5,6 +5,7 @@ import { createFeaturesApi, createSelectedFeaturesApi, createSelectionApi } from
 import { createGeoJsonOutput } from './geojson-output';
 import type { ApiRooms, ApiSharedParts } from './inputs';
 import { createLegendApi } from './legend/legend';
+import { createQueriesApi } from './legend/queries';
 import { createCrsApi } from './map/crs';
 import { createMapApi } from './map/map';
 import { createPinApi } from './map/pin';
@@ -26,6 +27,7 @@ export async function createApiModules(rooms: ApiRooms, shared: ApiSharedParts):
     legend: createLegendApi(rooms),
     map: createMapApi(rooms, view, { pin: await createPinApi(rooms, view) }),
     position: createPositionApi(rooms),
+    queries: createQueriesApi(rooms, toGeoJson),
     utils: createUtilsApi(view, rooms.lifetime),
     user: createUserApi(rooms.shell),
     ui: createUiApi(rooms, shared),

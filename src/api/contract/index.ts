@@ -2,7 +2,7 @@
 // hold nothing but types, import only each other, and their comments are written for those authors.
 import type { DynamicFeatureEventsApi, EventsApi } from './events';
 import type { FeaturesApi, SelectedFeaturesApi, SelectionApi } from './features';
-import type { LegendApi } from './legend';
+import type { LegendApi, QueriesApi } from './legend';
 import type { CrsApi, MapViewApi, PositionApi, UtilsApi } from './map';
 import type { MapPinApi } from './pins';
 import type { SearchApi } from './search';
@@ -15,6 +15,7 @@ export interface ApiModules {
   readonly legend: LegendApi;
   readonly map: MapViewApi & { readonly pin: MapPinApi };
   readonly position: PositionApi;
+  readonly queries: QueriesApi;
   readonly utils: UtilsApi;
   readonly user: UserApi;
   readonly ui: UiApi;
