@@ -48,8 +48,9 @@ async function reshape(user: User, expect: ExpectStatic): Promise<void> {
   // The map has stayed put.
   expect(await findHandles(user)).toEqual(expect.arrayContaining(northern));
 
+  await page.getByText('Changed', { exact: true }).waitFor();
   const report = page.waitForEvent('console', (line) => line.text().startsWith('Reshaped: '));
-  await user.pressBackButton();
+  await user.press('Done');
   const { geometry } = JSON.parse((await report).text().replace('Reshaped: ', ''));
   const [[northEast, added, northWest, moved, ...rest], ...holes] = geometry.coordinates;
   expect([geometry.type, northEast, northWest, rest, holes]).toEqual([
@@ -85,7 +86,7 @@ test('a start on a country fails, and the way back to the map works', async ({ o
   await tapMiddle(user);
   await user.pressInSideBar('Reshape');
   await user.page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
-  await user.expectAlert('This feature cannot be reshaped.');
+  await user.page.getByText('This feature cannot be reshaped').waitFor();
   expect(await findHandles(user)).toEqual([]);
   await user.pressBackButton();
   await user.page.getByRole('button', { name: 'Menu' }).waitFor();
