@@ -37,3 +37,30 @@ test('an edition adds records, a service, a row, a mode and a listener, once for
   expect(new Set(rows).size).toBe(rows.length);
   await reportOnce();
 });
+
+test('an edition writes a feature, and hears when the service is out of reach', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const user = await openMap();
+  const alerts = user.page.getByRole('alert');
+  demo.controls.spoil('/wfs', { isOffline: true });
+  await user.pressInSideBar('Camp');
+  await alerts.getByText('The camp was not stored: ConnectionError').waitFor();
+
+  demo.controls.reset();
+  await user.page.getByText('Add a camp').tap();
+  const id = /\d+/.exec((await alerts.getByText('The camp has the number').textContent())!)![0];
+  const filter = `<PropertyIsEqualTo><ValueReference>id</ValueReference><Literal>${id}</Literal></PropertyIsEqualTo>`;
+  const pairs = { request: 'GetFeature', typeNames: 'places', outputFormat: 'application/json', filter };
+  const answer = await fetch(`${demo.address}/wfs?${new URLSearchParams(pairs)}`);
+  expect(await answer.json()).toMatchObject({
+    features: [
+      {
+        properties: { name: 'Camp', population: 2 },
+        geometry: { coordinates: [expect.closeTo(15, 1), expect.closeTo(50, 1)] },
+      },
+    ],
+  });
+});

@@ -2,6 +2,7 @@ import { BlobModel, createData } from '../src/data';
 import { createBrowserBridge } from '../src/device/browser/browser-bridge';
 import { announceDeviceEvents } from '../src/device/browser/page-events';
 import { createPlatform } from '../src/device/platform';
+import { EmptyGeometry, geometryFactory } from '../src/geo';
 import { I18n } from '../src/kernel/i18n';
 import { Lifetime } from '../src/kernel/lifetime';
 import { createMapGestures } from '../src/map';
@@ -48,6 +49,7 @@ export async function openMap(document: ConfigurationDocument, container: HTMLEl
     data,
     platform,
     BlobModel,
+    geo: { EmptyGeometry, geometryFactory },
     eventDispatcher: gestures.extendedMapEventDispatcher,
     lifetime,
   };

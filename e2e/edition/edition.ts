@@ -1,5 +1,6 @@
 import type { Edition } from '../../src/app/edition';
 import { MergeEventListener } from '../../src/kernel/events';
+import { createCamps } from './camps';
 import { createMeasuring } from './measuring';
 import { createNotices, noticeModels } from './notices';
 import { createReshaping } from './reshaping';
@@ -17,8 +18,9 @@ export const edition: Edition = {
     const reshaping = createReshaping(rooms, shared);
     const selecting = createSelecting(rooms, shared);
     const measuring = createMeasuring(rooms, shared);
+    const camps = createCamps(rooms);
     return {
-      extendedSideBarPlugins: [notices.row, reshaping.row, selecting.row, measuring.row],
+      extendedSideBarPlugins: [notices.row, reshaping.row, selecting.row, measuring.row, camps.row],
       extendedApplicationModeControllerMap: {
         editFeatureGeometry: reshaping.controllers,
         selection: [selecting.mode],

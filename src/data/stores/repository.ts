@@ -87,11 +87,19 @@ export class FeatureRepository<Items extends StoreItems = ChunksAndIds> extends 
   /** For several writes in one commit. No other write begins until it is committed. */
   readonly openTransaction = async (): Promise<RepositoryTransaction<Items>> => {
     const { modifier, transaction } = await this.session.openTransaction();
+    let isCommitted = false;
+    const unlessLate = (name: (typeof writes)[number]) => async (items: never) => {
+      // Nobody would read that journal again.
+      if (isCommitted) throw new Error('InvalidState: The transaction has been committed');
+      return modifier[name](items);
+    };
+    const guarded = Object.fromEntries(writes.map((name) => [name, unlessLate(name)]));
     const commit = async () => {
+      isCommitted = true;
       await modifier.whenJournalled();
       return transaction.commit() as Promise<CommitAnswer<Items>>;
     };
-    return { modifier, transaction: { ...transaction, commit } };
+    return { modifier: { ...modifier, ...guarded }, transaction: { ...transaction, commit } };
   };
 
   /** Commits then go to the handler, and no longer to the store. */

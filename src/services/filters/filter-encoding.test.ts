@@ -142,6 +142,11 @@ describe('a geometry', () => {
   test.each([
     ['Point', '[1e-7,-0,10]', '<Point… srsDimension="3"><pos>1e-7 0 10</pos></Point>'],
     ['LineString', '[[0,0],[1,1]]', '<LineString… srsDimension="2"><posList>0 0 1 1</posList></LineString>'],
+    [
+      'LineString',
+      '[[0,0,5],[1,1,6]]',
+      '<LineString… srsDimension="3"><posList srsDimension="3">0 0 5 1 1 6</posList></LineString>',
+    ],
     ['Polygon', rings, `<Polygon… srsDimension="2">${boundaries('posList')}</Polygon>`],
     ['MultiPoint', '[]', '<MultiPoint…></MultiPoint>'],
     [
@@ -167,6 +172,8 @@ describe('a geometry', () => {
     ['GeometryCollection', '[]', 'No match was made'],
     ['Polygon', '[]', 'InvalidArgument'],
     ['MultiLineString', '[[]]', 'InvalidArgument'],
+    ['LineString', '[[0,0,5],[1,1],[2,2,5]]', 'the same number of values'],
+    ['Polygon', '[[[0,0,5],[9,0,5],[0,0,5]],[[1,1],[2,1],[1,1]]]', 'the same number'],
     ['Point', 'null', 'InvalidArgument: Expected coordinates type to be an object'],
   ])('is refused: %s %s', (type, coordinates, reason) => {
     expect(() => write(type, coordinates)).toThrow(reason);
