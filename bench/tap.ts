@@ -30,7 +30,7 @@ const rememberAnswers = `{
   };
 }`;
 
-/** From a tap on a town to its panel, with a map service and two feature layers to ask. */
+/** From a tap on a town to its panel, with a map service and two feature layers to ask, on a slow processor. */
 export async function run(): Promise<void> {
   const demo = await startDemo({ port: 0, pageFolder });
   const browser = await launchChromium();
@@ -51,6 +51,8 @@ export async function run(): Promise<void> {
     await page.unrouteAll();
     await page.waitForTimeout(3000);
     await page.evaluate(`${rememberAnswers}; undefined`);
+    const session = await device.newCDPSession(page);
+    await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
 
     const times: number[] = [];
     for (let round = 0; round < rounds; round++) {
