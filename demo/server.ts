@@ -6,6 +6,7 @@ import { createBlobService } from './blobs/service';
 import { blobsPath } from './blobs/towns';
 import { createConfigurationService } from './configuration-service';
 import { Controls, createControlService } from './controls';
+import { createGeoJsonFileService, geoJsonFilePath } from './geojson-file';
 import { answerPackage } from './packages';
 import { createPageService } from './page';
 import { answerResultRow } from './result-templates';
@@ -32,6 +33,7 @@ export async function startDemo({ port, pageFolder }: { port: number; pageFolder
     [controlPath, createControlService(controls)],
     ['/configuration-service', createConfigurationService()],
     [blobsPath, createBlobService()],
+    [geoJsonFilePath, createGeoJsonFileService(controls)],
     ['/tiles', answerTile],
     ['/wms', answerWms],
     ['/wfs', createWfsService(controls)],

@@ -13,6 +13,7 @@ import {
 import type { FeatureReference } from './feature-reference';
 import { FeatureSourceDescriptionProvider } from './feature-source-descriptions';
 import { createOffline } from './offline/compose';
+import type { ExecuteQueryHandler } from './offline/query-hooks';
 import { createChangeEmitterProvider } from './recordsets/change-emitters';
 import { IdProviderRecordsetDecorator } from './recordsets/id-provider-recordset';
 import { RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';
@@ -24,6 +25,7 @@ import {
 import { createRecordsetFactory } from './recordsets/recordset-table';
 import { FeatureRepositoryProvider } from './stores/repository-provider';
 import type { StoreClientPattern, StorePattern } from './stores/store';
+import { createStoreRecordsetPatterns } from './stores/store-recordsets';
 
 export interface DataInputs {
   readonly models: Models;
@@ -35,6 +37,8 @@ export interface DataInputs {
   readonly extendedRecordsetFactoryPatterns?: readonly RecordsetPattern[];
   readonly extendedFeatureStoreFactoryPatterns?: readonly StorePattern[];
   readonly extendedFeatureStoreClientFactoryPatterns?: readonly StoreClientPattern[];
+  /** Watches or vetoes the writes to local databases. */
+  readonly executeQueryHandler?: ExecuteQueryHandler;
 }
 
 /** Where the features of one configuration load come from, and what is done to them. */
@@ -47,8 +51,15 @@ export function createData({
   extendedRecordsetFactoryPatterns = [],
   extendedFeatureStoreFactoryPatterns = [],
   extendedFeatureStoreClientFactoryPatterns = [],
+  executeQueryHandler,
 }: DataInputs) {
-  const offline = createOffline({ models, services, platform: shell.platform, lifetime });
+  const offline = createOffline({
+    models,
+    services,
+    platform: shell.platform,
+    lifetime,
+    executeQueryHandler,
+  });
   const featureSourceDescriptionProvider = new FeatureSourceDescriptionProvider(
     models.assetsRepository,
     models.modelManager,
@@ -60,15 +71,18 @@ export function createData({
     featureSourceDescriptionProvider,
   );
   const blobStore = new BlobStore(shell);
-  const featureRepositoryProvider = new FeatureRepositoryProvider({
+  const storeInputs = {
     models,
     services,
     blobStore,
+    changeHandleTransitorySetManager,
+    dbStoreInputs: offline.dbStoreInputs,
     featureSourceDescriptionProvider,
     lifetime,
     extendedFeatureStoreFactoryPatterns,
     extendedFeatureStoreClientFactoryPatterns,
-  });
+  };
+  const featureRepositoryProvider = new FeatureRepositoryProvider(storeInputs);
   const recordsetManager = new RecordsetManager(
     createRecordsetFactory({
       models,
@@ -77,6 +91,7 @@ export function createData({
       extendedRecordsetFactoryPatterns: [
         ...extendedRecordsetFactoryPatterns,
         ...offline.recordsetFactoryPatterns,
+        ...createStoreRecordsetPatterns(storeInputs, featureRepositoryProvider),
       ],
     }),
     createChangeEmitterProvider(),

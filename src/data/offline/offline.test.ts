@@ -1,33 +1,16 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { PrivateFiles } from '../../device/browser/file-system';
-import layers from '../../device/browser/fixtures/layers.gpkg?url';
-import { createSqlite } from '../../device/browser/sqlite';
-import { PlatformPathProvider } from '../../device/paths';
-import type { Platform } from '../../device/platform';
-import { type Box, EmptyGeometry, type Point } from '../../geo';
+import { EmptyGeometry, type Point } from '../../geo';
 import { GeoJsonToPlainWithWktTranslator, InternalToGeoJson } from '../../geo/formats';
 import hydrants from '../../geo/formats/fixtures/hydrants.geojson?raw';
 import parcels from '../../geo/formats/fixtures/parcels.geojson?raw';
 import roads from '../../geo/formats/fixtures/roads.geojson?raw';
 import type { PlainObject } from '../../kernel/checks';
-import type { FilterAsset } from '../../model/filters/filter-tree';
-import type { DescriptionAsset, QueryOptions } from '../../services';
-import { bboxFilterOf } from '../../services/filters/filter-geometries';
+import type { QueryOptions } from '../../services';
 import { createDataContext, idsOf, readAll } from '../data.fixture';
 import { createOffline } from './compose';
 import { type Database, quoteIdentifier } from './database';
 import { DbManager } from './db-managers';
-
-const base = 'https://device.example/files/';
-const files = new PrivateFiles(base);
-const file = 'offline/layers.gpkg';
-const platform = {
-  platformPathProvider: new PlatformPathProvider({ platform: 'Android' }, { externalDataDirectory: base }),
-  sqlitePlugin: createSqlite(
-    files,
-    () => new Worker(new URL('../../device/browser/sqlite-worker.ts', import.meta.url), { type: 'module' }),
-  ),
-} as Platform;
+import { box, file, installLayers, platform, query, tableOf } from './offline.fixture';
 
 const hostile = 'odd"; DROP TABLE roads; --';
 /** Around the box from 10.1, 50.1 to 20.1, 52.1, whose edges an index can't hold exactly. */
@@ -47,8 +30,7 @@ const shapes = {
 let database: Database;
 
 beforeAll(async () => {
-  await files.save(base + file, (await fetch(layers)).body!);
-  database = await new DbManager(platform).openDatabase(file);
+  database = await installLayers();
   const run = database.executeSql;
   for (const name of ['plain', 'indexed', hostile]) {
     const table = quoteIdentifier(name);
@@ -72,33 +54,6 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => new DbManager(platform).closeDatabase(file));
 
-const tableOf = (tableName: string, more: PlainObject = {}) => ({
-  id: tableName,
-  type: 'dbFeatureType',
-  tableName,
-  geometryColumnName: 'geom',
-  primaryKeyFieldName: 'fid',
-  service: {
-    id: 'package',
-    type: 'db',
-    dbType: 'gpkg',
-    connectionString: file,
-    serviceMetadata: {
-      id: 'contents',
-      type: 'gpkgServiceMetadata',
-      contents: [
-        { name: tableName, supportedCrses: [tableName.endsWith('3857') ? 'EPSG:3857' : 'EPSG:4326'] },
-      ],
-    },
-  },
-  ...more,
-});
-const query = (source: PlainObject, filter: object) => ({
-  type: 'query',
-  source: source as DescriptionAsset,
-  filter: filter as FilterAsset,
-});
-const box = (corners: Box, crsCode = 'EPSG:4326') => bboxFilterOf({ box: corners, crsCode });
 const view = box([50.1, 10.1, 52.1, 20.1]);
 const compare = (operator: string, name: string, value: unknown) => ({
   operator: `propertyIs${operator}`,

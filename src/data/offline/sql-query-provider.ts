@@ -4,7 +4,6 @@ import {
   checkIfIsObject,
   checkThat,
   isAbsent,
-  isObject,
   type PlainObject,
 } from '../../kernel/checks';
 import { ownMember } from '../../kernel/objects';
@@ -112,7 +111,6 @@ const asText = (value: unknown): string | null => (isAbsent(value) ? null : Stri
 const truthValues: Readonly<Record<string, string>> = { true: '1', false: '0' };
 
 function attributeValue(schema: QuerySchema, column: string, given: unknown): SqlStatement {
-  checkThat(!isObject(given), `the value of ${column} must not be a list or a record`);
   const text = asText(given);
   // Other tools read the text "true" as false.
   const truth = text !== null && schema.isBoolean(column) ? ownMember(truthValues, text) : undefined;

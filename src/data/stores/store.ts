@@ -44,10 +44,14 @@ export interface FeatureStore<Items extends StoreItems = ChunksAndIds> {
   deleteFeatures(items: readonly Items['deleted'][]): Promise<readonly Items['deleted'][]>;
 }
 
+export type WholeSetEdit = (stored: readonly Feature[]) => readonly Feature[];
+
 /** Can only read and replace all features at once. */
 export interface WholeSetStoreClient {
   getFeatures(filter?: FilterModel, options?: QueryOptions): Promise<ResultPage>;
   setFeatures(features: readonly Feature[]): Promise<unknown>;
+  /** Both in one turn, for a set that several stores reach. */
+  changeFeatures?(edit: WholeSetEdit): Promise<unknown>;
 }
 
 export interface ChunkAndFilter {

@@ -19,7 +19,7 @@ export interface KeyMetadataProvider {
 
 type KeyFilter = ExpressionOperandModel & FilterModel;
 
-function checkPairs(pairs: readonly ChunkPair[]): void {
+export function checkPairs(pairs: readonly ChunkPair[]): void {
   checkIfIsArray('featuresChunksAndIds', pairs);
   for (const pair of pairs) {
     checkIfIsObject('featureChunk', pair?.featureChunk);

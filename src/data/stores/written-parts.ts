@@ -1,8 +1,13 @@
 import { EmptyGeometry, type Geometry, type Properties } from '../../geo';
 import { checkThat, isObject } from '../../kernel/checks';
+import type { FilterAsset } from '../../model/filters/filter-tree';
 import type { Chunk } from '../changes/feature-chunk';
 
-/** What of a chunk is written. */
+/** What of a chunk is written, and where. */
+
+/** The filters of which each addresses one feature. */
+export const comparisonsIn = (filter: FilterAsset): FilterAsset[] =>
+  filter.operator === 'or' ? filter.operands.flatMap(comparisonsIn) : [filter];
 
 /** None for the empty geometry too: it may stand for a stored one that could not be read, and that must stay. */
 export function geometryToWrite(chunk: Chunk): Geometry | undefined {

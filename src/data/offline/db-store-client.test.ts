@@ -1,0 +1,178 @@
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { type Box, EmptyGeometry, type Geometry, Point, type Properties } from '../../geo';
+import { mapCrs } from '../../geo/crs.fixture';
+import type { PlainObject } from '../../kernel/checks';
+import { FeatureChunk } from '../changes/feature-chunk';
+import { createDataContext, idsOf, pointAt, readAll } from '../data.fixture';
+import type { Database } from './database';
+import { DbManager } from './db-managers';
+import { box, file, installLayers, platform, query, tableOf } from './offline.fixture';
+import { type ExecuteQueryHandler, neutralQueryHandler } from './query-hooks';
+
+let database: Database;
+beforeAll(async () => {
+  database = await installLayers();
+}, 60_000);
+afterAll(() => new DbManager(platform).closeDatabase(file));
+
+const pair = (id: string, properties: Properties, geometry: Geometry | null = null) => ({
+  id,
+  featureChunk: new FeatureChunk(geometry, properties),
+});
+
+async function open(table: PlainObject, hooks: Partial<ExecuteQueryHandler> = {}) {
+  const executeQueryHandler = { ...neutralQueryHandler, ...hooks };
+  const { data, describe, show } = createDataContext(
+    { featureSourceDescriptions: [table] },
+    { platform, executeQueryHandler },
+  );
+  await show();
+  const repository = await data.featureRepositoryProvider.getByMoniker(
+    await (await describe(table)).getMoniker!(),
+  );
+  const readBox = async (corners: Box) =>
+    readAll(await data.recordsetManager.getRecordset(describe(query(table, box(corners))), {}));
+  return { ...repository, readBox };
+}
+
+let tableCount = 0;
+/** A new table with these columns beside its geometry. */
+async function create(columns: string, more: PlainObject = {}, hooks: Partial<ExecuteQueryHandler> = {}) {
+  const name = `table${tableCount++}`;
+  await database.executeSql(`CREATE TABLE ${name} (geom, ${columns}`);
+  const rows = (list: string) => database.select(`SELECT ${list} FROM ${name}`);
+  return { name, rows, ...(await open(tableOf(name, more), hooks)) };
+}
+
+it.each([
+  ['hydrants', 'ref'],
+  ['parcels_3857', 'code'],
+])('box queries find what was written to %s, also after reopening', async (name, attribute) => {
+  const { insertFeatures, updateFeature, deleteFeatures, readBox } = await open(tableOf(name));
+  const places = [new Point(mapCrs('EPSG:4326'), [10, 20]), pointAt(2_226_390, 1_118_890), pointAt(0)];
+  const pairs = await insertFeatures(
+    places.map((place, at) => pair(`local${at}`, { [attribute]: `${at}` }, place)),
+  );
+  const [moved, changed, deleted] = pairs!.map(({ remoteId }) => remoteId) as [string, string, string];
+  const around: Box = [9.9, 19.9, 10.1, 20.1];
+  expect(idsOf(await readBox(around))).toEqual([moved, changed]);
+
+  await updateFeature(pair(moved, {}, new Point(mapCrs('EPSG:4326', 'enu'), [0.5, -0.5])));
+  await updateFeature(pair(changed, { [attribute.toUpperCase()]: `Łódź's "<` }));
+  await deleteFeatures([deleted, '999']);
+  await new DbManager(platform).closeDatabase(file);
+  database = await new DbManager(platform).openDatabase(file);
+
+  const later = await open(tableOf(name));
+  expect((await later.readBox(around)).map((feature) => feature.getProperties()[attribute])).toEqual([
+    `Łódź's "<`,
+  ]);
+  expect(idsOf(await later.readBox([-1, -1, 1, 1]))).toEqual([moved]);
+});
+
+describe('an update', () => {
+  it('leaves a geometry that can’t be read, and a column named like the row’s address', async () => {
+    const { name, rows, updateFeature } = await create('fid INTEGER PRIMARY KEY, name, localId, geometry)');
+    await database.executeSql(`INSERT INTO ${name} VALUES (x'47500001FF', 1, 'old', 'mine', NULL)`);
+    await updateFeature(pair('1', { geom: null, GEOM: null, name: 'new' }, EmptyGeometry));
+    const read = () => rows('hex(geom) AS geom, name, localId, geometry');
+    expect(await read()).toEqual([{ geom: '47500001FF', name: 'new', localId: 'mine', geometry: null }]);
+    await updateFeature(pair('1', { localId: '2', geometry: 'round' }));
+    expect(await read()).toEqual([{ geom: '47500001FF', name: 'new', localId: '2', geometry: 'round' }]);
+  });
+
+  it('fails when its row is gone or refuses, after the other statements of the call', async () => {
+    const { rows, insertFeatures, updateFeature, updateFeatures } = await create(
+      'fid INTEGER PRIMARY KEY, name NOT NULL)',
+    );
+    await insertFeatures([pair('a', { name: 'a' }), pair('b', { name: 'b' })]);
+    await expect(updateFeature(pair('3', { name: 'c' }))).rejects.toThrow('No row of the table');
+    await expect(updateFeature(pair('1', { name: ['list'] }))).rejects.toThrow('the value of name');
+    const pairs = [
+      pair('1', { name: null }),
+      pair('2', { name: 'older' }, pointAt(1)),
+      pair('2', { name: 'new' }),
+    ];
+    await expect(updateFeatures(pairs)).rejects.toThrow('NOT NULL constraint failed');
+    expect(await rows('name')).toEqual([{ name: 'a' }, { name: 'new' }]);
+  });
+});
+
+it('writes truth values as numbers into columns made for them', async () => {
+  const { rows, insertFeatures } = await create('fid INTEGER PRIMARY KEY, open BOOLEAN, note TEXT)');
+  await insertFeatures(
+    [true, false, 'true', null].map((value) => pair('local', { open: value, note: value })),
+  );
+  expect((await rows('open, note')).map(Object.values)).toEqual([
+    [1, 'true'],
+    [0, 'false'],
+    [1, 'true'],
+    [null, null],
+  ]);
+});
+
+it.each<[string, Properties[], (string | undefined)[]]>([
+  ['fid INTEGER PRIMARY KEY, n UNIQUE)', [{ n: 1 }, { n: 1 }, { n: 2 }], ['1', undefined, '2']],
+  ['fid INTEGER PRIMARY KEY, n UNIQUE ON CONFLICT IGNORE)', [{ n: 1 }, { n: 1 }], ['1', undefined]],
+  [
+    "id INTEGER PRIMARY KEY, fid TEXT DEFAULT 'made', n)",
+    [{ n: 1 }, { FID: 'given' }, { fid: null }],
+    ['made', 'given', undefined],
+  ],
+  ['fid INT PRIMARY KEY) WITHOUT ROWID', [{ fid: '007' }], ['7']],
+])('an insert answers its row’s key, or none: %s', async (columns, records, ids) => {
+  const { insertFeatures } = await create(columns);
+  const pairs = await insertFeatures(records.map((record) => pair('local', record)));
+  expect(pairs!.map(({ remoteId }) => remoteId)).toEqual(ids);
+});
+
+describe('hooks', () => {
+  const columns = 'fid INTEGER PRIMARY KEY, name)';
+
+  it('see each statement, and may veto it', async () => {
+    const afterInsertSuccess = vi.fn(() => {
+      throw new Error('only watching');
+    });
+    const beforeDelete = vi.fn(async (_moniker, _statement, { localId }) => {
+      if (localId === '1') throw new Error('vetoed');
+    });
+    const { name, rows, insertFeatures, deleteFeatures } = await create(
+      columns,
+      {},
+      { afterInsertSuccess, beforeDelete },
+    );
+    const pairs = await insertFeatures([pair('a', { name: 'a' }), pair('b', { name: 'b' })]);
+    expect(pairs!.map(({ remoteId }) => remoteId)).toEqual(['1', '2']);
+    expect(afterInsertSuccess.mock.lastCall).toMatchObject([
+      `{${file}}${name}`,
+      { params: ['b'] },
+      { name: 'b' },
+      { insertId: 2 },
+    ]);
+    await expect(deleteFeatures(['1', '2'])).rejects.toThrow('vetoed');
+    expect(await rows('name')).toEqual([{ name: 'a' }]);
+  });
+
+  it('may deal with a failure', async () => {
+    const afterUpdateFail = vi.fn().mockResolvedValueOnce('queued');
+    const { updateFeature } = await create(columns, {}, { afterUpdateFail });
+    expect(await updateFeature(pair('1', { name: 'a' }))).toEqual({ localId: '1', remoteId: '1' });
+    await expect(updateFeature(pair('1', { name: 'a' }))).rejects.toThrow('No row');
+  });
+});
+
+it('stores the media of a table by their references, and uploads nothing', async () => {
+  const featureTypeMetadata = {
+    crudPermissions: {},
+    attributesMetadata: { ref: { type: 'photo', title: 'Photo' } },
+  };
+  const { updateFeature } = await open({
+    id: 'media',
+    type: 'blob',
+    name: 'media',
+    featureTypeMetadata,
+    source: tableOf('hydrants'),
+  });
+  await updateFeature(pair('1', { ref: 'a reference' }));
+  expect(await database.select('SELECT ref FROM hydrants WHERE fid = 1')).toEqual([{ ref: 'a reference' }]);
+});

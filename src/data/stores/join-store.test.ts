@@ -1,0 +1,123 @@
+import { expect, it } from 'vitest';
+import type { Properties } from '../../geo';
+import { type Chunk, FeatureChunk } from '../changes/feature-chunk';
+import { createDataContext, featureOf, pointAt } from '../data.fixture';
+import type { FilterAddressedStoreClient } from './store';
+
+const typeOf = (localName: string) => ({
+  type: 'wfsFeatureType',
+  typeName: { namespace: 'urn:world', localName },
+  geometryFieldName: 'shape',
+  geometryType: 'Point',
+  primaryKeyFieldName: 'id',
+  service: { id: 'service', type: 'wfsService' },
+});
+
+/** Its left join attribute has no alias. */
+const join = {
+  id: 'join',
+  type: 'join',
+  leftSource: { source: typeOf('towns'), joinAttribute: 'land', aliases: { name: 'town', note: 'note' } },
+  rightSource: {
+    source: typeOf('lands'),
+    joinAttribute: 'code',
+    aliases: { name: 'country', remark: 'note' },
+  },
+};
+
+/** The join's change handle knows the given features. What reaches the services is listed. */
+async function withJoin(known: Record<string, Properties> = {}) {
+  const writes: unknown[] = [];
+  const clientOf = (type: string): Partial<FilterAddressedStoreClient> => {
+    const note = (id: string, chunk: Chunk) => {
+      if (chunk.getProperties()?.name === 'refused') throw new Error('refused');
+      writes.push([id, { ...chunk.getProperties(), ...(chunk.getGeometry() && { shape: true }) }]);
+    };
+    return {
+      async insertFeatures([chunk]) {
+        note(`new ${type}`, chunk!);
+        return { results: [`${type}9`], final: true };
+      },
+      async updateFeatures([pair]) {
+        note(`${type} ${Object((await pair!.filter.toAsset()).operands[1]).value}`, pair!.featureChunk);
+        return { final: true };
+      },
+    };
+  };
+  const { data, describe, show } = createDataContext(
+    { featureSourceDescriptions: [join] },
+    {
+      extendedFeatureStoreClientFactoryPatterns: [
+        { creator: ({ typeName }) => clientOf(typeName.localName) as never },
+      ],
+    },
+  );
+  await show('join');
+  const model = await describe('join');
+  const handle = await data.changeHandleTransitorySetManager.getItem(model);
+  handle.addBaseFeatures(Object.entries(known).map(([id, properties]) => featureOf(id, properties)));
+  return { writes, repository: await data.featureRepositoryProvider.getByMoniker(await model.getMoniker!()) };
+}
+
+it.each([
+  [{ land: 48 }, 48],
+  [{ land: '' }, 'towns9'],
+  [{}, 'towns9'],
+])('inserts both sides of a feature with %j, linked by %s', async (own, code) => {
+  const { repository, writes } = await withJoin();
+  const featureChunk = new FeatureChunk(pointAt(1), { town: 'Hel', country: 'Poland', note: 'both', ...own });
+  expect(await repository.insertFeature({ id: 'local', featureChunk })).toEqual({
+    localId: 'local',
+    remoteId: 'towns9__lands9',
+  });
+  expect(writes).toEqual([
+    ['new towns', { name: 'Hel', note: 'both', shape: true, ...own }],
+    ['new lands', { name: 'Poland', remark: 'both', code }],
+  ]);
+});
+
+const country = new FeatureChunk(null, { country: 'P' });
+it.each<[string, Properties, Chunk, unknown[], string?]>([
+  ['1__2', { land: 'pl' }, new FeatureChunk(pointAt(1)), [['towns 1', { shape: true }]]],
+  ['1__2', { land: 48 }, country, [['lands 2', { name: 'P', code: 48 }]]],
+  ['1__2', { land: null }, country, [['lands 2', { name: 'P' }]]],
+  [
+    '__a%5F__b',
+    {},
+    new FeatureChunk(null, { note: 'n' }),
+    [
+      ['towns a_', { note: 'n' }],
+      ['lands b', { remark: 'n' }],
+    ],
+  ],
+  ['1__@rightIdStub', { land: 'pl' }, new FeatureChunk(null, { town: 'T' }), [['towns 1', { name: 'T' }]]],
+  ['1__@rightIdStub', { land: 'pl' }, country, [['new lands', { name: 'P', code: 'pl' }]], '1__lands9'],
+  ['1__@rightIdStub', {}, country, [['new lands', { name: 'P', code: '1' }]], '1__lands9'],
+])(
+  'updates the sides of %s with %j that a chunk changes: case %#',
+  async (id, known, featureChunk, expected, remoteId = id) => {
+    const { repository, writes } = await withJoin({ [id]: known });
+    expect(await repository.updateFeature({ id, featureChunk })).toEqual({ localId: id, remoteId });
+    expect(writes).toEqual(expected);
+  },
+);
+
+it('writes nothing that it cannot place or link, and no right side after a left one that failed', async () => {
+  const { repository, writes } = await withJoin();
+  const pair = (id: string, properties: Properties) => ({
+    id,
+    featureChunk: new FeatureChunk(null, properties),
+  });
+  await expect(
+    repository.updateFeatures([pair('1__2', { town: 'T' }), pair('3__4', { size: 1 })]),
+  ).rejects.toThrow('no alias of the join names the attribute size');
+  await expect(repository.updateFeature(pair('1', { town: 'T' }))).rejects.toThrow('not the id of a joined');
+  await expect(repository.updateFeature(pair('1__@rightIdStub', { country: 'P' }))).rejects.toThrow(
+    'not in base feature set',
+  );
+  await expect(repository.insertFeature(pair('local', { town: 'refused', country: 'P' }))).rejects.toThrow(
+    'refused',
+  );
+  await expect(repository.deleteFeature('1__2')).rejects.toThrow('NotImplemented');
+  expect(writes).toEqual([]);
+});
