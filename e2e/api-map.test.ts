@@ -104,6 +104,7 @@ test.concurrent('a script changes the display CRS and transforms', async ({ open
     const unknown = await outcome(crs.setCurrent, 'EPSG:1');
     crs.setCurrent({ code: 'EPSG:2180' });
     map.center({ x: 486786.4, y: 637231.1, height: 500_000 });
+    const failedMove = await outcome(map.center, { x: 1e30, y: 1e30 });
     const { info } = await ask<{ info: MapView }>(map.info);
     const geometry = { type: 'Point', coordinates: [21.01, 52.23] };
     const features = [geometry, null].map((geometry) => ({
@@ -129,7 +130,6 @@ test.concurrent('a script changes the display CRS and transforms', async ({ open
         { ...from, points: [], targetCrsId: 'EPSG:1' },
       ].map((config) => outcome(crs.transform, config)),
     );
-    const failedMove = await outcome(map.transform, { x: 500_000, animationTime: 'slow' });
     return { first, unknown, info, current: crs.getCurrent(), transformed, failedMove };
   });
   const [east, north] = [637231.1, 486786.4].map((value) => expect.closeTo(value, -1));
@@ -166,7 +166,7 @@ test.concurrent('a script changes the display CRS and transforms', async ({ open
       },
     ],
     failedMove: {
-      message: 'Error while map transform: Error: InvalidArgument: Invalid animationTime provided.',
+      message: 'Error while map transform: Error: InvalidArgument: the coordinates are no place on the earth',
     },
   });
 });
@@ -297,11 +297,7 @@ test.concurrent('a script builds its map within each load', async ({ openMap, de
   ]);
 });
 
-test.concurrent('a script hears of a source that fails and of a refused position', async ({
-  openMap,
-  demo,
-  expect,
-}) => {
+test.concurrent('a script hears of what is missing, broken or refused', async ({ openMap, demo, expect }) => {
   const user = await openMap();
   demo.controls.spoil('/wfs', { status: 500 });
   const messages = await runScript(user, async ({ queries, position }, ask) => {

@@ -63,6 +63,12 @@ test.each<[string, Convention, args: unknown[], message: string]>([
   expect(logged).toEqual([unheard(message)]);
 });
 
+test.each([atOnce, later])('the callback gets the very record that the work answered', async (convention) => {
+  const results = {};
+  const { greet } = createGreeting(convention, () => results);
+  expect(await new Promise((resolve) => greet('Anna', resolve))).toBe(results);
+});
+
 test('an operation without an errback throws its refusals and logs its failures', async () => {
   const { greet, answers, hear } = createGreeting({ ...later, errback: 'none' }, () =>
     Promise.reject('mute'),

@@ -1,5 +1,6 @@
 import { checkThat, isAbsent } from '../../kernel/checks';
 import { getLogger, logFailure } from '../../kernel/logging';
+import type { Pending } from '../../kernel/promises';
 import { SerialQueue } from '../../kernel/queues';
 import { isLegendGroup, type LegendEntryModelBase, type LegendMember } from '../../model/legends/legends';
 import type { LegendModifier } from '../../workspace/legend-builders';
@@ -50,16 +51,16 @@ export async function createLegendItem(
     callback: unchecked,
   });
 
-  async function read(entry: LegendEntryModelBase) {
+  async function read(entry: LegendEntryModelBase, pendingName: Pending<string | undefined>) {
     const [name, opacity, isVisible] = await Promise.all([
-      nameProvider.getName(entry),
+      pendingName,
       entry.getOpacity(),
       entry.isVisible(),
     ]);
     return { entry, name, opacity, isVisible };
   }
 
-  let known = await read(member);
+  let known = await read(member, nameProvider.getName(member));
   let isRemoved = false;
   const changes = new SerialQueue();
 
@@ -81,7 +82,10 @@ export async function createLegendItem(
     unlessRemoved((value: Value): void => {
       inTurn(async () => {
         const copy = await edit(value);
-        if (copy !== undefined) known = await read(copy);
+        if (copy === undefined) return;
+        // A name that a service gave is not asked for again: the next change would wait for that service.
+        const isRenamed = (await copy.getName()) !== (await known.entry.getName());
+        known = await read(copy, isRenamed ? nameProvider.getName(copy) : known.name);
       }).catch(logFailure(logger, `Setting the ${what} of a legend item`));
     });
 

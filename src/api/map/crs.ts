@@ -15,7 +15,7 @@ import {
   textForm,
   unchecked,
 } from '../operations';
-import { type ScriptView, toMapPoint, toPoint, type ViewRooms } from './view';
+import { checkIsPlace, type ScriptView, toMapPoint, toPoint, type ViewRooms } from './view';
 
 const logger = getLogger('CRS');
 const noRegistration = "Application API doesn't have a concept of CRS registration.";
@@ -69,6 +69,7 @@ export function createCrsApi({ models, workspace, lifetime }: ViewRooms, view: S
     const moved = points.map((point) =>
       coordinatesTransformer.transformGeometrySync(toPoint(point, source), target),
     );
+    checkIsPlace(moved.flatMap((point) => point.getCoords()));
     return moved.map((point) => ({ ...toMapPoint(point), crsId }));
   }
 

@@ -26,7 +26,7 @@ import {
   type ZoomConfig,
   zoomToMove,
 } from './moves';
-import { type ScriptView, toMapPoint, toPoint, type ViewRooms } from './view';
+import { checkIsPlace, type ScriptView, toMapPoint, toPoint, type ViewRooms } from './view';
 
 const logger = getLogger('Map');
 const notImplemented = 'This API is not yet implemented';
@@ -78,6 +78,7 @@ export function createMapApi<More extends object>(
     const y = config.y ?? current.y + (config.offsetY ?? 0);
     const latLng = crsManager.getCRS(latLngDefinition);
     const centre = await coordinatesTransformer.transformGeometry(toPoint({ x, y }, displayCrs), latLng);
+    checkIsPlace(centre.getCoords());
     return latLngOf(centre.getCoords(), 'neu');
   }
 
@@ -88,9 +89,9 @@ export function createMapApi<More extends object>(
   ): Promise<CameraChange> {
     const corners = [config.minX, config.minY, config.maxX, config.maxY] as Box;
     const shown = await boundingBoxConverter.convert(corners, boxCrs, displayCrs);
-    return {
-      bbox: await boundingBoxConverter.convert(shown, displayCrs, crsManager.getCRS(latLngDefinition)),
-    };
+    const bbox = await boundingBoxConverter.convert(shown, displayCrs, crsManager.getCRS(latLngDefinition));
+    checkIsPlace(bbox);
+    return { bbox };
   }
 
   /** Done when the camera has the change; the map follows it. */

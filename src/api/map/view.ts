@@ -1,4 +1,5 @@
 import { type CrsBase, Point } from '../../geo';
+import { checkThat } from '../../kernel/checks';
 import type { Pending } from '../../kernel/promises';
 import { SerialQueue } from '../../kernel/queues';
 import type { MapAdapter } from '../../map';
@@ -52,7 +53,11 @@ export class ScriptView {
 
 /** Coordinates from a script, which may be anything. */
 export function toPoint({ x, y }: MapPoint, crs: CrsBase): Point {
-  if (!Number.isFinite(x) || !Number.isFinite(y))
-    throw new Error('InvalidArgument: x and y have to be numbers');
+  checkThat(Number.isFinite(x) && Number.isFinite(y), 'x and y have to be numbers');
   return new Point(crs, [x, y]);
+}
+
+/** Numbers far outside a projection come out of it as infinities, which the camera would take and never lose. */
+export function checkIsPlace(coordinates: readonly (number | undefined)[]): void {
+  checkThat(coordinates.every(Number.isFinite), 'the coordinates are no place on the earth');
 }
