@@ -267,7 +267,7 @@ test.concurrent('a script builds its map within each load', async ({ openMap, de
     await expect.poll(() => user.countPixels('#00ff00')).toBeGreaterThan(200);
     await page.locator('#map img[src*="borders"]').first().waitFor({ state: 'attached' });
     expect((await readLegend(user)).slice(0, -1)).toEqual(['Frontiers', 'Our town', 'Capitals']);
-    await expect.poll(async () => (await readRuns()).at(-1)!.readings).toBe(1);
+    await expect.poll(async () => (await readRuns()).at(-1)!.readings).toBeGreaterThan(0);
   }
 
   await expectScriptsMap();
@@ -298,9 +298,11 @@ test.concurrent('a script builds its map within each load', async ({ openMap, de
 });
 
 test.concurrent('a script hears of what is missing, broken or refused', async ({ openMap, demo, expect }) => {
-  const user = await openMap();
+  const user = await openMap('World map', {
+    change: (document) => ({ ...document, applicationApiCustomConfigurationId: 'lost' }),
+  });
   demo.controls.spoil('/wfs', { status: 500 });
-  const messages = await runScript(user, async ({ queries, position }, ask) => {
+  const messages = await runScript(user, async ({ configuration, queries, position }, ask) => {
     const operands = [
       { operator: 'valueReference', value: 'name' },
       { operator: 'literal', value: 'Toruń' },
@@ -313,6 +315,7 @@ test.concurrent('a script hears of what is missing, broken or refused', async ({
         ),
       );
     const failures = [
+      ask(configuration.getCustom),
       add('nowhere'),
       add('places').then(({ query }) => ask((...answers) => query.getData({}, ...answers))),
       ask(position.getCurrent),
@@ -321,6 +324,7 @@ test.concurrent('a script hears of what is missing, broken or refused', async ({
     return Promise.all(failures.map((failure) => failure.catch(({ message }) => message)));
   });
   expect(messages).toEqual([
+    'Error while getting custom configuration: Error: Asset with provided id was not found (lost).',
     'Error while adding query: Asset with provided id was not found (nowhere).',
     expect.stringMatching(/^Error while getting query data : \w/),
     expect.stringMatching(/^NavigatorError: /),

@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { featureNamespace } from '../demo/wfs/feature-types';
 import type { ScreenPixel } from '../src/api/contract/map';
 import { declarationFile } from '../tools/declarations';
 import { pageFolder, test } from './fixtures';
@@ -49,7 +50,14 @@ test.concurrent('the examples of the shipped script work', async ({ openMap, exp
     ({ utils }, ask, place) => ask<{ point: ScreenPixel }>((done) => utils.getInScreenCrs(place, done)),
     vilnius,
   );
-  await expect.poll(() => user.countPixels('#b3261e')).toBeGreaterThan(200);
+  const findCapitals = () =>
+    runScript(
+      user,
+      ({ features }, ask, config) =>
+        ask<{ features: unknown[] }>((...answers) => features.findAll(config, ...answers)),
+      { featureClassId: `{${featureNamespace}}capitals` },
+    );
+  await expect.poll(async () => (await findCapitals()).features.length).toBeGreaterThan(0);
   await page.touchscreen.tap(point.x, point.y);
   await user.expectAlert('You tapped Vilnius');
 
