@@ -1,4 +1,3 @@
-import type { Page } from 'playwright';
 import { featureNamespace } from '../demo/wfs/feature-types';
 import type { Jzt } from '../src/api/contract';
 import type { ApiFeature } from '../src/api/contract/geojson';
@@ -37,20 +36,6 @@ const servePictures = ({ page }: User) =>
     }),
   );
 
-const takeTold = (page: Page) => page.evaluate(() => told.splice(0));
-
-async function expectTold({ page }: User, expect: typeof import('vitest').expect, ...news: unknown[]) {
-  await expect.poll(() => page.evaluate(() => told)).toEqual(news);
-  await takeTold(page);
-}
-
-async function hold(page: Page, [x, y]: Spot): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
-  await page.waitForTimeout(1200);
-  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-}
-
 const wellsScript: Script<string, void> = async (api, ask, featureClassId) => {
   const { ui, map, events, dynamicFeatureEvents, selection, search } = api;
   globalThis.firstApi ??= api;
@@ -62,6 +47,9 @@ const wellsScript: Script<string, void> = async (api, ask, featureClassId) => {
   const { username } = await ask<{ username: string | undefined }>(api.user.getCurrent);
   const message = `Hello, <b onclick="alert(1)">${username}</b>`;
   ui.popup.show(Object.freeze({ message, title: 'Wells', type: 'error' }), done);
+  for (const message of ['Is it raining?', 'Go on?']) {
+    ui.confirm.show({ message, title: null }, ({ isConfirmed }) => tell(message, isConfirmed));
+  }
 
   const { icon } = await ask<{ icon: ApiImageIcon }>((...answers) =>
     ui.icon.addImage({ name: 'well', url: 'well.svg' }, ...answers),
@@ -69,12 +57,10 @@ const wellsScript: Script<string, void> = async (api, ask, featureClassId) => {
   ui.sidebar.addButton({ title: 'Broken', icon: {} as never, onTapHandler: done }, done, ({ message }) =>
     tell(message),
   );
-  const onTapHandler = () =>
-    ui.confirm.show({ message: 'Select by polygon?' }, ({ isConfirmed }) => {
-      if (!isConfirmed) return tell('cancelled');
-      selection.setType({ type: 'polygon' }, done);
-      selection.start(() => tell('selecting'));
-    });
+  const onTapHandler = () => {
+    selection.setType({ type: 'polygon' }, done);
+    selection.start(() => tell('selecting'));
+  };
   ui.sidebar.addButton({ title: 'Pick <towns>', headline: 'By polygon', icon, onTapHandler }, done);
 
   map.pin.add({
@@ -129,13 +115,19 @@ test.concurrent('a script adds to the screen, answers taps, selects and searches
   });
   const { page } = user;
   const panel = page.getByRole('region', { name: 'Feature Attributes' });
-  const expectNews = (...news: unknown[]) => expectTold(user, expect, ...news);
+  async function expectNews(...news: unknown[]): Promise<void> {
+    await expect.poll(() => page.evaluate(() => told)).toEqual(news);
+    await page.evaluate(() => told.splice(0));
+  }
 
   async function useAll(): Promise<void> {
     await expectNews(expect.stringMatching(/^InvalidState: .*icon must have getType method$/));
+    await user.press('Cancel');
+    await expectNews('Is it raining? false');
+    await user.press('Accept');
+    await expectNews('Go on? true');
     const popup = page.locator('.alert-danger');
     expect(await popup.innerHTML()).toMatch(/Wells.*Hello, <b>\w+<\/b>/s);
-    await page.screenshot({ path: '/tmp/team/af1.png' });
     await popup.getByRole('button').click();
     await page.locator('#map img[src="resources/custom/well.svg"]').tap();
     await expectNews('pin Deep well');
@@ -152,40 +144,31 @@ test.concurrent('a script adds to the screen, answers taps, selects and searches
 
     expect(await page.locator('.sideBarButton', { hasText: 'Broken' }).count()).toBe(0);
     expect(await page.locator('.sideBarButtonIcon').getAttribute('src')).toBe('resources/custom/well.svg');
-    for (const [button, news] of Object.entries({ Cancel: 'cancelled', Accept: 'selecting' })) {
-      await user.pressInSideBar('Pick <towns>');
-      await page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
-      await user.press(button);
-      await expectNews(news);
-    }
-    await page.screenshot({ path: '/tmp/team/af2.png' });
+    await user.pressInSideBar('Pick <towns>');
+    await page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
+    await expectNews('selecting');
     for (const [x, y] of [
       [100, 420],
       [260, 420],
       [180, 280],
     ])
       await page.touchscreen.tap(x!, y!);
-    await hold(page, [40, 600]);
+    await user.hold([40, 600]);
     await expectNews('selected Warsaw');
 
     await user.press('Search');
     await page.getByRole('searchbox').fill('no. 77');
-    await expect.poll(() => page.locator('.x-boundlist-item').allInnerTexts()).toEqual([expect.stringMatching(/^Well no. 77/)]);
+    await expect
+      .poll(() => page.locator('.x-boundlist-item').allInnerTexts())
+      .toEqual([expect.stringMatching(/^Well no. 77/)]);
     await page.getByText('Could not search in: Springs').waitFor();
-    await page.screenshot({ path: '/tmp/team/af3.png' });
     await page.locator('#map img[src*="marker-icon"]').waitFor({ state: 'attached' });
-    await page.getByRole('button', { name: 'Wells' }).waitFor();
     await page.locator('.x-boundlist-item').click();
     await panel.getByText('Well no. 77').waitFor();
-    await page.screenshot({ path: '/tmp/team/af4.png' });
     await user.press('Map');
   }
 
   await useAll();
-  await user.press('Menu');
-  await page.waitForTimeout(600);
-  await page.screenshot({ path: '/tmp/team/af5.png' });
-  await user.pressBackButton();
   await user.pressInSideBar('Configurations');
   await user.press(grid);
   await user.expectMap(grid);

@@ -28,13 +28,6 @@ async function tap(page: Page, ...spots: Spot[]): Promise<void> {
   for (const spot of spots) await page.touchscreen.tap(...spot);
 }
 
-async function hold(page: Page, [x, y]: Spot): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
-  await page.waitForTimeout(1200);
-  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-}
-
 async function enter(user: User, row: string): Promise<void> {
   await user.pressInSideBar(row);
   await user.page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
@@ -80,7 +73,7 @@ for (const name of ['World map', 'Poland, national grid']) {
         await tap(page, ...aroundWarsaw);
         await untilShown(user, drawingColor);
         // On the drawing itself, and on the bare map.
-        await hold(page, count ? [180, 400] : [40, 600]);
+        await user.hold(count ? [180, 400] : [40, 600]);
         await expectCount(count);
         await untilShown(user, drawingColor, false);
       }

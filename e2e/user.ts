@@ -37,6 +37,14 @@ export class User {
 
   readonly pressBackButton = () => this.page.evaluate(() => document.dispatchEvent(new Event('backbutton')));
 
+  /** A long press with a finger, at those pixels of the screen. */
+  async hold([x, y]: readonly [x: number, y: number]): Promise<void> {
+    const session = await this.page.context().newCDPSession(this.page);
+    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
+    await this.page.waitForTimeout(1200);
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  }
+
   async pressKeys(...keys: string[]): Promise<void> {
     for (const key of keys) await this.page.keyboard.press(key);
   }

@@ -1,6 +1,7 @@
 import { type CrsBase, EmptyGeometry, type Feature, transformFeatures } from '../geo';
 import { InternalToGeoJson, type WrittenFeature } from '../geo/formats/geojson';
 import { cloneObject } from '../kernel/objects';
+import { Turns } from '../kernel/turns';
 import type { ApiFeature } from './contract/geojson';
 import type { ApiRooms } from './inputs';
 
@@ -21,11 +22,13 @@ export const createGeoJsonOutput =
       const results = await transformFeatures(group, displayCrs, models.coordinatesTransformer);
       for (const [index, feature] of group.entries()) moved.set(feature, results[index]!);
     }
-    return InternalToGeoJson(
-      features.map((feature) => moved.get(feature) ?? feature),
-      null,
-      toApiFeature,
-    );
+    const turns = new Turns();
+    const written: ApiFeature[] = [];
+    for (const feature of features) {
+      if (turns.isOver()) await turns.next();
+      written.push(...InternalToGeoJson([moved.get(feature) ?? feature], null, toApiFeature));
+    }
+    return written;
   };
 
 /** Those that have a place. */

@@ -46,7 +46,7 @@ export interface SelectedFeaturesApi extends FeaturesApi {
   clear(callback: Callback, errback?: Errback): void;
 }
 
-/** The mode in which taps select features. */
+/** The mode in which taps select features. It hides the menu, and only `end` leaves it. */
 export interface SelectionApi {
   start(callback: Callback, errback?: Errback): void;
   /** Leads back to the map. What is selected stays so. */

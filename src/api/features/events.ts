@@ -1,4 +1,5 @@
 import type { FeatureReference } from '../../data';
+import type { Feature } from '../../geo';
 import type { FeatureInfoResultsCollection } from '../../interaction/feature-info';
 import { checkThat } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
@@ -75,9 +76,7 @@ export function createEventsApi(
   /** A truthy answer keeps the panel closed. */
   const onFeatureInfo = (listener: (results: FeatureInfoResultsCollection) => unknown) =>
     lifetime.hear(featureInfoEventDispatcher, 'featureInfoCompleted', listener);
-  const output = async (...features: Parameters<GeoJsonOutput>) => ({
-    features: await toGeoJson(...features),
-  });
+  const output = async (features: readonly Feature[]) => ({ features: await toGeoJson(features) });
 
   const completed = createEvent<FoundFeatures, AnsweredSource>(
     'featureInfo.completed',

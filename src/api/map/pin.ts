@@ -78,7 +78,7 @@ export async function createPinApi(
         const own = cloneObject({ place: { geojson, x, y } as PinConfig, icon, actions });
         return view.inTurn(async (_adapter, displayCrs) => {
           const geoJson = await readGeoJson(own.place, displayCrs);
-          pins.addGeoJsonFeatures(geoJson, own.actions, featureClassId, own.icon);
+          await pins.addGeoJsonFeatures(geoJson, own.actions, featureClassId, own.icon);
         });
       },
     }),

@@ -45,8 +45,9 @@ export function wrapSearchFunction(
   };
 }
 
+/** Calls the function at once, and keeps what it throws for the reader. */
 async function prepare(search: CustomSearchFunction, text: string): Promise<SearchOperation> {
-  const operation = await search(text);
+  const operation = search(text);
   checkThat(isFunction(operation), 'customSearchHandler must return a function');
   return operation;
 }

@@ -45,22 +45,22 @@ test.each<[string, unknown, number[][]]>([
       [1, 2],
     ],
   ],
-])('pins stand in the middle of the box, and leave what was given: %s', (_, geoJson, expected) => {
+])('pins stand in the middle of the box, and leave what was given: %s', async (_, geoJson, expected) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { pins, places } = createPins();
   const given = structuredClone(geoJson);
-  pins.addGeoJsonFeatures(given as never);
+  await pins.addGeoJsonFeatures(given as never);
   expect(places()).toEqual(expected);
   expect(given).toEqual(geoJson);
 });
 
-test('pins are hidden, shown by the next one, and cleared by their feature class', () => {
+test('pins are hidden, shown by the next one, and cleared by their feature class', async () => {
   const { pins, places } = createPins();
-  pins.addGeoJsonFeatures(point(1), null, 0);
-  pins.addGeoJsonFeatures(point(2), null, '0');
+  await pins.addGeoJsonFeatures(point(1), null, 0);
+  await pins.addGeoJsonFeatures(point(2), null, '0');
   pins.setGeoJsonLayerVisibility(false);
   expect(places()).toEqual([]);
-  pins.addGeoJsonFeatures(point(3), null, 0);
+  await pins.addGeoJsonFeatures(point(3), null, 0);
   expect(places()).toHaveLength(3);
   pins.clearGeoJsonFeatures(0);
   expect(places()).toEqual([[2, 0]]);
@@ -68,11 +68,11 @@ test('pins are hidden, shown by the next one, and cleared by their feature class
   expect(places()).toEqual([]);
 });
 
-test('an action gets the handle of its pin, which once removed stays away', () => {
+test('an action gets the handle of its pin, which once removed stays away', async () => {
   const { pins, places, elements, centerOn } = createPins();
   const clicked = vi.fn();
-  pins.addGeoJsonFeatures(point(1));
-  pins.addGeoJsonFeatures(feature(line) as never, { clicked });
+  await pins.addGeoJsonFeatures(point(1));
+  await pins.addGeoJsonFeatures(feature(line) as never, { clicked });
   expect(elements().map((element) => element.matches('.leaflet-interactive'))).toEqual([false, true]);
   elements()[1]!.click();
   const [handle, geoJson] = clicked.mock.calls[0]!;

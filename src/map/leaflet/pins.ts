@@ -3,6 +3,7 @@ import L from 'leaflet';
 import type { LatLng } from '../../geo';
 import { isAbsent, isFunction } from '../../kernel/checks';
 import { getLogger, logFailure } from '../../kernel/logging';
+import { Turns } from '../../kernel/turns';
 import { cleanMarkup } from '../../view/markup';
 import type { MapWidget } from '../map-widget';
 import { fromWidgetLatLng } from './positions';
@@ -57,12 +58,12 @@ export class PinLayer {
   constructor(private readonly inputs: PinLayerInputs) {}
 
   /** It shows the hidden pins too. */
-  addGeoJsonFeatures(
+  async addGeoJsonFeatures(
     geoJson: PinnedGeoJson,
     actions?: PinActions | null,
     featureClassId?: unknown,
     iconOptions?: PinIcon | null,
-  ): void {
+  ): Promise<void> {
     const pins = findPins(geoJson);
     const options: L.MarkerOptions = {
       ...(iconOptions && { icon: createIcon(iconOptions) }),
@@ -72,7 +73,9 @@ export class PinLayer {
       alt: '',
     };
     this.setGeoJsonLayerVisibility(true);
+    const turns = new Turns();
     for (const pin of pins) {
+      if (turns.isOver()) await turns.next();
       const marker = L.marker(pin.place, options);
       if (actions) this.bindActions(marker, pin, actions);
       this.featureClassIds.set(marker, featureClassId);
