@@ -50,5 +50,6 @@ test('the partners of hundreds of values arrive from several requests at once', 
     prepare: ({ page }) => page.on('request', (request) => asked.push(request.postData() ?? request.url())),
   });
   await page.locator('.feature-label').first().waitFor({ state: 'attached' });
-  expect(asked.filter((request) => request.includes('PropertyIsEqualTo')).length).toBeGreaterThan(2);
+  const valueCounts = asked.map((request) => request.match(/<\w+:PropertyIsEqualTo/g)?.length);
+  expect(valueCounts.filter((count) => count === 100).length).toBeGreaterThan(1);
 });

@@ -18,7 +18,7 @@ interface Setting {
   readonly otherCrses?: readonly string[];
 }
 
-/** The demo's document without layers, and with a source that uploads the files of towns. */
+/** The demo's document without layers, with a source that uploads the files of towns, and a join. */
 async function open({ version, isEastFirst = false, otherCrses }: Setting = {}) {
   const document = configurations[0]!.createDocument(demo.address);
   const metadata = describeFeatureService(`${demo.address}/wfs${isEastFirst ? '/east-first' : ''}`, version);
@@ -34,12 +34,18 @@ async function open({ version, isEastFirst = false, otherCrses }: Setting = {}) 
     source: 'places',
     featureTypeMetadata: { crudPermissions: {}, attributesMetadata: {} },
   };
+  const joined = {
+    id: 'joined',
+    type: 'join',
+    leftSource: { source: 'places', joinAttribute: 'country', aliases: { name: 'town' } },
+    rightSource: { source: 'countries', joinAttribute: 'name', aliases: { neighbours: 'neighbours' } },
+  };
   await page.evaluate((each) => showMap(each as never), {
     ...document,
     legends: [{ id: 'legend', name: 'Empty', entries: [] }],
     services: document.services.map((each) => (each.id === 'features' ? { ...each, ...axes } : each)),
     servicesMetadata: [document.servicesMetadata![0], { ...metadata, featureTypes }],
-    featureSourceDescriptions: [...document.featureSourceDescriptions, files],
+    featureSourceDescriptions: [...document.featureSourceDescriptions, files, joined],
   });
 }
 
@@ -262,4 +268,22 @@ it('a photo is at its service before its feature is', async () => {
   const { ids } = await commit('files', insert);
   expect((await stored('places', ids![0]!))!.properties.photo).toBe(photo);
   expect(await (await fetch(`${demo.address}/blobs/taken`)).text()).toBe('a picture');
+});
+
+it('a joined feature is written to both of its types', async () => {
+  await open();
+  const properties = { town: 'Ys', country: 'Atlantis', neighbours: 'none' };
+  const [id] = (await commit('joined', { kind: 'insert', id: 'new', shape: point, properties })).ids!;
+  await commit('joined', { kind: 'update', id: id!, properties: { town: name, neighbours: 'many' } });
+  const [town, country] = id!.split('__') as [string, string];
+  expect(await stored('places', town)).toMatchObject({
+    properties: { name, country: 'Atlantis' },
+    geometry: point,
+  });
+  // The demo hands out only what has a place.
+  await commit('countries', { kind: 'update', id: country, shape: shapesAt(0, 0).countries! });
+  expect((await stored('countries', country))?.properties).toMatchObject({
+    name: 'Atlantis',
+    neighbours: 'many',
+  });
 });

@@ -85,6 +85,14 @@ describe('a GeoJSON file', () => {
     );
   });
 
+  it('keeps whole numbers beyond the page’s precision', async () => {
+    const { fetch, open } = withFile([]);
+    const long = '{"type":"Feature","properties":{"serial":9007199254740993},"geometry":null}';
+    fetch.mockResolvedValueOnce(new Response(`[${long}]`));
+    await (await open()).insertRecord(featureOf('a'));
+    expect(fetch.mock.lastCall![1].body).toContain(long);
+  });
+
   it('changes of an updated feature only what the chunk has', async () => {
     const { server, open } = withFile([...odd, stored(7)]);
     const recordset = await open();

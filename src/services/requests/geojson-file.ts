@@ -41,6 +41,18 @@ function takeApart(document: unknown): { features: StoredFeature[]; form: Form }
   return { features, form: (written) => ({ ...members, features: form(written) }) };
 }
 
+/**
+ * A document that is written back with all digits of its whole numbers, also of those beyond our precision, where the
+ * web view can do that. Nothing when there are no such numbers.
+ */
+function parseVerbatim(text: string): unknown {
+  const { rawJSON } = JSON as { rawJSON?: (source: string) => unknown };
+  if (rawJSON === undefined || !/[^\d.]\d{16}/.test(text)) return undefined;
+  return JSON.parse(text, (_key, value, context?: { source?: string }) =>
+    /^-?\d{16,}$/.test(context?.source ?? '') ? rawJSON(context!.source!) : value,
+  );
+}
+
 function withUsableId({ id, ...feature }: StoredFeature): GeoJson.Feature {
   const isUsable = typeof id === 'number' || (typeof id === 'string' && id !== '');
   return { ...feature, ...(isUsable && { id }) } as GeoJson.Feature;
@@ -84,8 +96,11 @@ export class GeoJsonFile {
   private async download(crs: CrsBase, cache: RequestCache): Promise<Feature[]> {
     try {
       const { entity } = await client({ path: this.address, cache });
-      const { features: stored, form } = takeApart(JSON.parse(String(await asTextOrValue(entity))));
-      const read = GeoJsonToInternal(readableFeatures(stored.map(withUsableId)), this.crs) as Feature[];
+      const text = String(await asTextOrValue(entity));
+      const document = JSON.parse(text);
+      const usable = readableFeatures(takeApart(document).features.map(withUsableId));
+      const read = GeoJsonToInternal(usable, this.crs) as Feature[];
+      const { features: stored, form } = takeApart(parseVerbatim(text) ?? document);
       const features = await transformFeatures(read, crs, this.transformer);
       this.form = form;
       features.forEach((feature, index) => {
