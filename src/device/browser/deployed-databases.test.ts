@@ -29,11 +29,11 @@ beforeEach(() => {
   name = `${IdGen()}/map.gpkg`;
   requests = [];
   serve = deploy(older);
-  const spy = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, { method, signal } = {}) => {
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, { method, signal } = {}) => {
     requests.push(`${method} ${address}`);
     return serve(signal!);
   });
-  return () => spy.mockRestore();
+  return () => vi.restoreAllMocks();
 });
 
 const deployment = (times = {}) =>
@@ -47,14 +47,18 @@ async function supply(times = {}, signal = new AbortController().signal) {
 }
 
 /** Opens the copy, runs the statement, and answers what closes it. */
-async function use(statement: string) {
+async function use(statement: string, supplier = deployment()) {
   const worker = new Worker(new URL('./sqlite-worker.ts', import.meta.url), { type: 'module' });
   onTestFinished(() => worker.terminate());
-  const plugin = createSqlite(files, () => worker, deployment());
+  const plugin = createSqlite(files, () => worker, supplier);
   const database = plugin.openDatabase({ path: places.dataDirectory + name, bgType: 1 });
   await new Promise<void>((resolve, reject) => database.open(resolve, reject));
-  await new Promise((resolve, reject) => database.executeSql(statement, [], resolve, reject));
-  return () => new Promise<void>((resolve, reject) => plugin.closeDatabase(database.dbpath, resolve, reject));
+  const close = () =>
+    new Promise<void>((resolve, reject) => plugin.closeDatabase(database.dbpath, resolve, reject));
+  await new Promise((resolve, reject) => database.executeSql(statement, [], resolve, reject)).catch((error) =>
+    close().then(() => Promise.reject(error)),
+  );
+  return close;
 }
 
 test('fetches a file once, and again when the deployment’s has changed and no tab has it open', async () => {
@@ -121,4 +125,80 @@ test('breaks a download off when it is told to', async () => {
     return silence(signal);
   };
   await expect(supply({}, opening.signal)).rejects.toThrow('The download was broken off');
+});
+
+/** Openings within one start of the app. */
+function oneStart() {
+  const supplier = deployment();
+  return () => supplier.provide(places.dataDirectory + name, new AbortController().signal);
+}
+const methods = () => requests.map((request) => request.split(' ')[0]).join();
+const noRoom = () => {
+  throw new DOMException('No room', 'QuotaExceededError');
+};
+
+test.each([
+  ['No room', noRoom],
+  ['This browser can’t store files', undefined],
+])('"%s" is remembered until the next start', async (text, createWritable) => {
+  const { prototype } = FileSystemFileHandle;
+  const original = prototype.createWritable;
+  onTestFinished(() => void Object.assign(prototype, { createWritable: original }));
+  Object.assign(prototype, { createWritable });
+  const provide = oneStart();
+  for (const _minute of [1, 2]) await expect(provide()).rejects.toThrow(text);
+  expect(methods()).toBe('GET');
+  prototype.createWritable = original;
+  expect(await supply()).toBe(older!.size);
+});
+
+test.each([
+  ['is no database', new Blob(['Sign in to use the guest network.'.repeat(9)])],
+  ['is not whole', older!.slice(0, 8192)],
+])('a file that %s is fetched again only when the server has another', async (text, bad) => {
+  const provide = oneStart();
+  serve = deploy(bad);
+  for (const _minute of [1, 2]) await expect(provide()).rejects.toThrow(text);
+  serve = deploy(older);
+  await provide();
+  expect([methods(), (await copy())?.size]).toEqual(['GET,HEAD,HEAD,GET', older!.size]);
+});
+
+const damage = (file: Blob) => files.save(places.dataDirectory + name, file.stream());
+
+test.each([
+  ['emptied', new Blob([])],
+  ['cut off', older!.slice(0, 8192)],
+])('a copy that was %s counts as missing, unless the app has written to it', async (_how, rest) => {
+  await supply();
+  await damage(rest);
+  expect(await supply()).toBe(older!.size);
+  await (await use('UPDATE roads SET lanes = 9'))();
+  await damage(rest);
+  expect(await supply()).toBe(rest.size);
+});
+
+test('a copy that SQLite finds damaged within is fetched anew, once for each start', async () => {
+  const rotten = new Blob([new Uint8Array(await older!.arrayBuffer()).fill(7, 4096)]);
+  await supply();
+  await damage(rotten);
+  const supplier = deployment();
+  await expect(use('SELECT * FROM roads', supplier)).rejects.toThrow('malformed');
+  await (await use('SELECT * FROM roads', supplier))();
+  await damage(rotten);
+  for (const _minute of [1, 2])
+    await expect(use('SELECT * FROM roads', supplier)).rejects.toThrow('malformed');
+  expect(methods()).toBe('GET,HEAD,GET');
+});
+
+test('a file takes its place only once its note is written, and newer ones follow', async () => {
+  const provide = oneStart();
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(noRoom);
+  for (const _minute of [1, 2]) await expect(provide()).rejects.toThrow('No room');
+  expect(await copy()).toBeUndefined();
+  full.mockRestore();
+  for (const _opening of [1, 2]) await provide();
+  expect(methods()).toBe('GET,HEAD');
+  serve = deploy(newer);
+  expect(await supply()).toBe(newer!.size);
 });

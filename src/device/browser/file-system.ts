@@ -55,7 +55,7 @@ export class PrivateFiles {
   /** The whole file appears at the address, with the directories that it needs, or nothing does. */
   async save(address: string, data: ReadableStream<Uint8Array<ArrayBuffer>>): Promise<void> {
     const part = await this.createTemporaryFile('.part');
-    await data.pipeTo(await part.createWritable());
+    await data.pipeTo(await writableOf(part));
     await this.move(this.temporaryDirectory + part.name, address);
   }
 
@@ -74,7 +74,7 @@ export class PrivateFiles {
   /** Gives what was picked or recorded an address, from which the app copies what it wants to keep. */
   async saveTemporary(data: Blob, extension: string): Promise<string> {
     const file = await this.createTemporaryFile(extension);
-    await data.stream().pipeTo(await file.createWritable());
+    await data.stream().pipeTo(await writableOf(file));
     return this.temporaryDirectory + encodePath(file.name);
   }
 
@@ -173,10 +173,19 @@ export const fileHandle = async (
 ): Promise<FileSystemFileHandle> =>
   (await directoryHandle(path.slice(0, -1))).getFileHandle(path.at(-1) ?? '', options);
 
+/** Safari has the files, but before version 26 no way for a page to write them. */
+function writableOf(
+  handle: FileSystemFileHandle,
+  options?: FileSystemCreateWritableOptions,
+): Promise<FileSystemWritableFileStream> {
+  if (typeof handle.createWritable === 'function') return handle.createWritable(options);
+  throw new DOMException('This browser can’t store files', 'NotSupportedError');
+}
+
 async function createWriter(handle: FileSystemFileHandle): Promise<FileWriter> {
   const change = async (action: (stream: FileSystemWritableFileStream) => Promise<void>) => {
     try {
-      const stream = await handle.createWritable({ keepExistingData: true });
+      const stream = await writableOf(handle, { keepExistingData: true });
       await action(stream).catch(async (error) => {
         // An open stream would keep the file from being removed.
         await stream.abort();
@@ -210,11 +219,15 @@ class NotFoundReason extends Error {
   }
 }
 
-const isNamed = (error: unknown, name: string): boolean =>
+export const isNamed = (error: unknown, name: string): boolean =>
   error instanceof DOMException && error.name === name;
 
 /** An open database has its files to itself. */
 export const isHeld = (error: unknown): boolean => isNamed(error, 'NoModificationAllowedError');
+
+/** The browser has no room for the file, or no way to write it. */
+export const cannotBeStored = (error: unknown): boolean =>
+  isNamed(error, 'QuotaExceededError') || isNamed(error, 'NotSupportedError');
 
 /** Hands a promise's result to callbacks. */
 export function answer<T>(result: Promise<T>, success: Success<T>, failure: Failure): void {

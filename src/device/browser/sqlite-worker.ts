@@ -4,7 +4,7 @@ import { errorText } from '../../kernel/errors';
 import { getLogger } from '../../kernel/logging';
 import { PromiseMemo } from '../../kernel/memoizator';
 import type { SqlValue } from '../bridge';
-import { fileHandle, isHeld, JOURNALS } from './file-system';
+import { fileHandle, isHeld, isNamed, JOURNALS } from './file-system';
 import { GeometryWriter } from './geometry-writer';
 import { boundsOf, toWkt } from './geopackage-geometry';
 import type { SqliteAnswer, SqliteRequest, SqliteResult } from './sqlite';
@@ -104,7 +104,8 @@ async function openSyncFile(handle: FileSystemFileHandle, attempts = ATTEMPTS): 
   try {
     return await (handle as SyncHandle).createSyncAccessHandle();
   } catch (error) {
-    if (!isHeld(error)) throw error;
+    // WebKit has a name of its own for a file that is held.
+    if (!isHeld(error) && !isNamed(error, 'InvalidStateError')) throw error;
     if (attempts === 0)
       throw new Error('The database is open in another tab or window. Close that one first');
     await new Promise((resolve) => setTimeout(resolve, PAUSE));

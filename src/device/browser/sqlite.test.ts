@@ -1,14 +1,17 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { IdGen } from '../../kernel/ids';
 import type { SqliteDatabase, SqlResultSet, SqlValue } from '../bridge';
 import { File } from '../files';
 import { PrivateFiles } from './file-system';
 import layers from './fixtures/layers.gpkg?url';
 import tiles from './fixtures/tiles.gpkg?url';
 import { createSqlite } from './sqlite';
+import workerAddress from './sqlite-worker?worker&url';
 
 const base = 'https://device.example/files/';
 const files = new PrivateFiles(base);
-const path = `${base}data/maps/layers.gpkg`;
+/** Another for each test: a busy worker holds its file beyond its end. */
+let path: string;
 
 let workers: Worker[] = [];
 const startWorker = () => {
@@ -41,7 +44,10 @@ const install = async (address: string, target: string, change = (_bytes: Uint8A
   await files.save(target, new Blob([bytes]).stream());
 };
 
-beforeEach(() => install(layers, path));
+beforeEach(() => {
+  path = `${base}data/${IdGen()}/layers.gpkg`;
+  return install(layers, path);
+});
 afterEach(() => {
   for (const worker of workers) worker.terminate();
   workers = [];
@@ -166,4 +172,43 @@ test('an endless query holds up no other file, and a worker that has failed is r
   workers[1]!.dispatchEvent(new ErrorEvent('error', { message: 'out of memory' }));
   await expect(lost).rejects.toThrow('The database worker failed: out of memory');
   expect(await rowsOf(other, 'SELECT min(zoom_level) AS level FROM base')).toEqual([{ level: 11 }]);
+});
+
+test('a closing ends a read that takes too long, and the file opens again', async () => {
+  const plugin = sqlite();
+  const endless =
+    'SELECT count(*) FROM (WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i FROM n) SELECT i FROM n)';
+  const read = run(await open(plugin), endless).catch((error) => error.message);
+  await promise((success, failure) => plugin.closeDatabase(path, success, failure));
+  expect(await read).toBe('The database is not open');
+  expect(await rowsOf(await open(plugin), 'SELECT 1 AS one')).toEqual([{ one: 1 }]);
+});
+
+test('a closing waits for a write, also behind a slow read', async () => {
+  const plugin = sqlite();
+  const database = await open(plugin);
+  // The statements reach the worker only when the time for reads is long over.
+  const held = vi.spyOn(workers[0]!, 'postMessage').mockImplementation(() => {});
+  const statements = [run(database, 'SELECT 1'), run(database, 'UPDATE roads SET lanes = 9')];
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const closing = promise((success, failure) => plugin.closeDatabase(path, success, failure));
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  for (const [request] of held.mock.calls) Worker.prototype.postMessage.call(workers[0]!, request);
+  await Promise.all([...statements, closing]);
+  expect(await rowsOf(await open(), 'SELECT min(lanes) AS lanes FROM roads')).toEqual([{ lanes: 9 }]);
+});
+
+test('takes WebKit’s word for a held file as well', async () => {
+  const script = `
+    FileSystemFileHandle.prototype.createSyncAccessHandle = async () => {
+      throw new DOMException('', 'InvalidStateError');
+    };`;
+  const addressOf = (text: string) => URL.createObjectURL(new Blob([text], { type: 'text/javascript' }));
+  const imports = [addressOf(script), new URL(workerAddress, location.href)].map(
+    (each) => `import '${each}';`,
+  );
+  const worker = new Worker(addressOf(imports.join('')), { type: 'module' });
+  workers.push(worker);
+  await expect(open(createSqlite(files, () => worker))).rejects.toThrow('open in another tab');
 });

@@ -1,3 +1,5 @@
+import { errorText } from '../../kernel/errors';
+import { keepPending, waitAtMost } from '../../kernel/promises';
 import { KeyedQueue } from '../../kernel/queues';
 import type { SqlitePlugin, SqlValue } from '../bridge';
 import { answer, type PrivateFiles } from './file-system';
@@ -24,12 +26,23 @@ export interface SqliteResult {
   readonly rowsAffected: number;
 }
 
+/** In doubt, a statement counts as one that writes. */
+const onlyReads = (statement: string): boolean =>
+  /^\s*(select|explain|pragma table_info)\b[^;]*$/i.test(statement);
+
+/** Milliseconds that a closing waits for statements that only read. */
+const READ_GRACE = 2000;
+/** Milliseconds for which a browser lets a busy worker run on after its end, with its files in hand. */
+const LAST_BREATH = 2000;
+
 /** One database in a worker of its own, so that a long query holds up no other file. */
 class DatabaseWorker {
   private readonly waiting = new Map<
     number,
     { resolve(result: unknown): void; reject(error: Error): void }
   >();
+  private readonly reads = new Set<Promise<unknown>>();
+  private readonly writes = new Set<Promise<unknown>>();
   private worker: Worker | undefined;
   private lastId = 0;
 
@@ -45,6 +58,29 @@ class DatabaseWorker {
     const result = new Promise((resolve, reject) => this.waiting.set(id, { resolve, reject }));
     this.worker.postMessage({ id, path: this.path, ...request } satisfies SqliteRequest);
     return result as Promise<T>;
+  }
+
+  run(statement: string, values: readonly SqlValue[]): Promise<SqliteResult> {
+    const underWay = onlyReads(statement) ? this.reads : this.writes;
+    const result = this.ask<SqliteResult>({ action: 'run', statement, values }).finally(() =>
+      underWay.delete(result),
+    );
+    underWay.add(result);
+    return result;
+  }
+
+  /** Waits for writes, however long. Answers whether a read had to be broken off. */
+  async close(): Promise<boolean> {
+    const closing = keepPending(this.ask({ action: 'close' }));
+    try {
+      await Promise.allSettled(this.writes);
+      await waitAtMost(READ_GRACE, closing);
+      if (this.reads.size > 0) return true;
+      await closing;
+      return false;
+    } finally {
+      this.end();
+    }
   }
 
   end(reason = 'The database is not open'): void {
@@ -73,11 +109,9 @@ export interface DatabaseSupply {
   provide(address: string, signal: AbortSignal): Promise<void>;
   /** The file is about to be written to, and must never be replaced. Its time and size may not show that. */
   keep(address: string): void;
+  /** SQLite has found the file damaged. Never fails. */
+  distrust(address: string): Promise<void>;
 }
-
-/** In doubt, a statement counts as one that writes. */
-const onlyReads = (statement: string): boolean =>
-  /^\s*(select|explain|pragma table_info)\b[^;]*$/i.test(statement);
 
 export function createSqlite(
   files: PrivateFiles,
@@ -86,6 +120,11 @@ export function createSqlite(
 ): SqlitePlugin {
   const opened = new Map<string, DatabaseWorker>();
   const queue = new KeyedQueue();
+
+  async function noteDamage(address: string, error: unknown): Promise<never> {
+    if (/SQLITE_(CORRUPT|NOTADB)/.test(errorText(error))) await supply?.distrust(address);
+    throw error;
+  }
 
   async function open(address: string, signal: AbortSignal): Promise<void> {
     if (opened.has(address)) return;
@@ -98,21 +137,25 @@ export function createSqlite(
       opened.set(address, worker);
     } catch (error) {
       worker.end();
-      throw error;
+      await noteDamage(address, error);
     }
   }
 
   async function close(address: string): Promise<void> {
     const worker = opened.get(address);
     opened.delete(address);
-    await worker?.ask({ action: 'close' }).finally(() => worker.end());
+    // The file's next opening waits until it is free; the user does not.
+    if (await worker?.close())
+      void queue.run(address, () => new Promise((resolve) => setTimeout(resolve, LAST_BREATH)));
   }
 
   async function run(address: string, statement: string, values: readonly SqlValue[]) {
     const worker = opened.get(address);
     if (worker === undefined) throw new Error('The database is not open');
     if (!onlyReads(statement)) supply?.keep(address);
-    const { rows, ...result } = await worker.ask<SqliteResult>({ action: 'run', statement, values });
+    const { rows, ...result } = await worker
+      .run(statement, values)
+      .catch((error) => noteDamage(address, error));
     return { ...result, rows: { length: rows.length, item: (index: number) => rows[index]! } };
   }
 
