@@ -8,6 +8,7 @@ import type { RecordsetCreator } from '../recordsets/recordset';
 import { RemoteRecordsetCreator } from '../recordsets/remote-recordset';
 import type { Row } from './database';
 import type { DatabaseOpener } from './db-managers';
+import { asksForView, checkCanBeDrawn } from './layer-checks';
 import { sql } from './sql-conditions';
 import type { SqlQueryProvider } from './sql-query-provider';
 import { type DbUtils, isSameName, openDatabaseOf, type TableDescription, tableOf } from './tables';
@@ -33,14 +34,14 @@ export function DbRecordsetCreator(inputs: DbRecordsetInputs): RecordsetCreator 
 
     const read = async (signal?: AbortSignal): Promise<Feature[]> => {
       const tableCrs = await dbUtils.getCrsFromFsd(table);
-      const select = await queryProvider.getQuery(
-        await services.prepareQuery(description, tableCrs),
-        'select',
-      );
+      const query = await services.prepareQuery(description, tableCrs);
+      const select = await queryProvider.getQuery(query, 'select');
       const statement = maxFeatures ? sql`${select} LIMIT ${maxFeatures}` : select;
       const database = await openDatabaseOf(dbManager, table);
       // The views that the user has left while the file was on its way need not be read any more.
       if (signal?.aborted) return [];
+      if (asksForView(query.filter))
+        await checkCanBeDrawn(database, await queryProvider.getQuerySchema(query), table);
       const rows = await database.select(statement.sql, statement.params);
       if (rows.length === 0 || signal?.aborted) return [];
       const features = translate(rows, tableCrs, fieldNamesOf(rows[0]!, table));

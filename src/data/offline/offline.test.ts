@@ -84,6 +84,28 @@ describe.each(['plain', 'indexed', hostile])('the table %s', (name) => {
   });
 });
 
+it.each([
+  ['a key that it lacks', "ST_GeomFromText('POINT (15 51)')", 'gid', 'has no column gid'],
+  ['plain well-known binary', `x'0101000000${'00'.repeat(16)}'`, 'fid', 'no geometry of the table'],
+  ['surfaces with curves', "x'4750000100000000010c00000000000000'", 'fid', 'no geometry of the table'],
+])(
+  'a table with %s fails its layer with that reason, and is still searched',
+  async (name, geometry, key, reason) => {
+    await database.executeSql(`CREATE TABLE "${name}" (fid INTEGER PRIMARY KEY, geom, name TEXT)`);
+    const table = tableOf(name, { primaryKeyFieldName: key });
+    await database.executeSql(`INSERT INTO "${name}" VALUES (1, NULL, 'other'), (2, ${geometry}, 'well')`);
+    await expect(namesIn(table, view)).rejects.toThrow(reason);
+    expect(await namesIn(table, compare('Like', 'name', 'we'))).toEqual(['well']);
+  },
+);
+
+it('a table without geometries is an empty layer', async () => {
+  await database.executeSql(
+    'CREATE TABLE fresh (fid INTEGER PRIMARY KEY, geom); INSERT INTO fresh VALUES (1, NULL)',
+  );
+  expect(await namesIn(tableOf('fresh'), view)).toEqual([]);
+});
+
 describe('filters', () => {
   const between = {
     operator: 'propertyIsBetween',

@@ -49,11 +49,7 @@ export class SqlQueryProvider {
       'operation type is not supported',
     );
     const table = tableOf(fsd);
-    const schema = new QuerySchema(
-      await this.recordsetSchemaProvider.getRecordsetSchema(table),
-      table.geometryColumnName,
-      findLevel(fsd, 'schemaProjection')?.projectionRule ?? {},
-    );
+    const schema = await this.getQuerySchema(fsd);
     if (operationType !== 'select') return writers[operationType]({ table, schema, record });
 
     const filter = findLevel(fsd, 'query')?.filter;
@@ -61,6 +57,15 @@ export class SqlQueryProvider {
     const { primaryKeyFieldName } = table;
     const condition = await conditionOf(filter, { schema, primaryKeyFieldName, crsManager: this.crsManager });
     return sql`SELECT ${columnList(schema)} FROM ${identifier(schema.getName())} WHERE ${condition}`;
+  };
+
+  readonly getQuerySchema = async (fsd: DescriptionAsset): Promise<QuerySchema> => {
+    const table = tableOf(fsd);
+    return new QuerySchema(
+      await this.recordsetSchemaProvider.getRecordsetSchema(table),
+      table.geometryColumnName,
+      findLevel(fsd, 'schemaProjection')?.projectionRule ?? {},
+    );
   };
 }
 
