@@ -20,12 +20,12 @@ const stylesOf = async (primary: PlainObject, { selection = {}, opacity = 1 } = 
   });
 const feature = (properties: Properties = {}) => new Feature(EmptyGeometry, properties, '1');
 
-const rule = (name: string, style: PlainObject, operator = 'propertyIsEqualTo') => ({
+const rule = (name: string, style: PlainObject, operator = 'propertyIsEqualTo', value: unknown = 'yes') => ({
   filter: {
     operator,
     operands: [
       { operator: 'valueReference', value: name },
-      { operator: 'literal', value: 'yes' },
+      { operator: 'literal', value },
     ],
   },
   style,
@@ -74,6 +74,21 @@ it('combines all rules that hold, later ones over earlier ones', async () => {
   expect(primary(feature({ c: 'yes', size: 9, name: 'A' }))).toBe(
     primary(feature({ c: 'yes', size: 9, name: 'B' })),
   );
+});
+
+it.each(['', ' ', 'mauvish', 'var(--a)', 7])(
+  'takes the colour %j of a property for absent',
+  async (paint) => {
+    const { primary } = await stylesOf(driven({ paint: 'fill/color' }));
+    expect(primary(feature({ paint })).fill!.color).toBe('red');
+  },
+);
+
+it('compares with the literal null, which equals only null', async () => {
+  const entries = [rule('note', { fill: { color: 'red' } }, 'propertyIsEqualTo', null)];
+  const { primary } = await stylesOf({ type: 'attributeBasedVectorStyle', entries });
+  const colors = [{ note: null }, {}, { note: '' }].map((each) => primary(feature(each)).fill!.color);
+  expect(colors).toEqual(['red', 'blue', 'blue']);
 });
 
 it('takes values from properties: an absent one leaves the base, null the default', async () => {

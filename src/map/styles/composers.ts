@@ -2,12 +2,14 @@ import type { Feature } from '../../geo';
 import { checkThat, isPlainObject, type PlainObject } from '../../kernel/checks';
 import { objectsMerger, ownMember } from '../../kernel/objects';
 import type { FilterNode } from '../../model/filters/filter-tree';
+import type { OperandModel } from '../../model/filters/operands';
 import {
   AttributeBasedVectorStyle,
   IncludePropertyValueStyle,
   StaticVectorStyle,
   type VectorStyleModel,
 } from '../../model/legends/vector-styles';
+import { isColor } from './colors';
 import { createPredicate } from './predicates';
 
 /**
@@ -61,12 +63,22 @@ async function createStaticComposer(model: VectorStyleModel): Promise<StyleCompo
   return () => style;
 }
 
+/** From the models, since their records leave null out. A leaf always has a value, so one that answers none holds null. */
+async function readFilter(model: OperandModel): Promise<FilterNode> {
+  const operator = await model.getOperator();
+  const content =
+    'getOperands' in model
+      ? { operands: await Promise.all((await model.getOperands()).map(readFilter)) }
+      : { value: (await model.getValue()) ?? null };
+  return { operator, ...content } as FilterNode;
+}
+
 /** Every rule that a feature satisfies applies, later ones over earlier ones. */
 async function createAttributeBasedComposer(model: VectorStyleModel): Promise<StyleComposer> {
   const entries = await AttributeBasedVectorStyle.expect(model).getEntries();
   const rules = await Promise.all(
     entries.map(async (entry) => ({
-      isSatisfiedBy: createPredicate((await (await entry.getFilter()).toAsset()) as unknown as FilterNode),
+      isSatisfiedBy: createPredicate(await readFilter(await entry.getFilter())),
       compose: await failingLater(createComposer(await entry.getStyle(), ruleStyleKinds)),
     })),
   );
@@ -88,6 +100,10 @@ function withValue(record: unknown, [key, ...deeper]: readonly string[], value: 
   if (Array.isArray(record)) return Object.assign([...record], { [key]: changed });
   return { ...(isPlainObject(record) && record), [key]: changed };
 }
+
+/** A column of colours is often left empty, or holds a word that is none: such a value counts as absent. */
+const isUsable = (path: readonly string[], value: unknown): boolean =>
+  /color$/i.test(path.at(-1)!) ? value === null || isColor(value) : value !== undefined;
 
 /** A base style, some of whose values are those of the feature's properties, as they are. */
 async function createPropertyDrivenComposer(model: VectorStyleModel): Promise<StyleComposer> {
@@ -111,7 +127,7 @@ async function createPropertyDrivenComposer(model: VectorStyleModel): Promise<St
     if (style === undefined) {
       style = entries.reduce(
         (changed, { path }, at) =>
-          values[at] === undefined ? changed : (withValue(changed, path, values[at]) as StaticStyle),
+          isUsable(path, values[at]) ? (withValue(changed, path, values[at]) as StaticStyle) : changed,
         base,
       );
       if (variants.size >= mostVariants) variants.clear();

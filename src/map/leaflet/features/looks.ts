@@ -3,6 +3,7 @@ import { checkThat, isAbsent } from '../../../kernel/checks';
 import { PromiseMemo } from '../../../kernel/memoizator';
 import type { Pending } from '../../../kernel/promises';
 import type { ImageProvider } from '../../../services';
+import { isColor } from '../../styles/colors';
 import type { StaticStyle } from '../../styles/composers';
 import { CssTooltipClassNameProvider } from './label-classes';
 
@@ -64,19 +65,10 @@ function length(name: string, value: unknown): number | undefined {
   return checked;
 }
 
-const palette = document.createElement('canvas').getContext('2d')!;
-
-/** A canvas passes over a colour that it does not know, and would paint with that of the shape before. */
 function color(name: string, value: unknown): string | undefined {
   const checked = text(name, value);
-  if (checked === undefined) return undefined;
-  const paintedAfter = (former: string): unknown => {
-    palette.fillStyle = former;
-    palette.fillStyle = checked;
-    return palette.fillStyle;
-  };
   checkThat(
-    paintedAfter('#000') === paintedAfter('#fff'),
+    checked === undefined || isColor(checked),
     `map2dStyle.${name} must be a colour, not "${checked}"`,
   );
   return checked;
