@@ -118,3 +118,25 @@ test('the legend tells of a failed read, and the towns come with the network', a
   await label(page, 'Warsaw').waitFor({ state: 'attached' });
   await expect.poll(statuses).not.toBe(failed);
 });
+
+test.for([undefined, 'twin'])('two layers with the id %s are two layers', async (id, { openMap, expect }) => {
+  const { page, press } = await openMap('World map', {
+    change: (document) => {
+      showing(['countries', 'capitals'])(document);
+      const entries = document.legends[0]!.entries as { id: string | undefined }[];
+      for (const entry of entries) if (['countries', 'capitals'].includes(entry.id!)) entry.id = id;
+    },
+  });
+  const shown = async () => ({
+    countries: (await alphaAt(page, { x: middle.x, y: middle.y + 25 })) > 0,
+    capitals: (await label(page, 'Warsaw').count()) > 0,
+  });
+  await expect.poll(shown).toEqual({ countries: true, capitals: true });
+  await press('Legend');
+  const toggle = (name: string) => page.getByRole('switch', { name, exact: true }).tap();
+  await toggle('Countries');
+  await expect.poll(shown).toEqual({ countries: false, capitals: true });
+  await toggle('Countries');
+  await toggle('Capitals');
+  await expect.poll(shown).toEqual({ countries: true, capitals: false });
+});

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { Page, Route } from 'playwright';
 import { expect } from 'vitest';
 import { test } from './fixtures';
 import type { DocumentChange, User } from './user';
@@ -156,6 +156,42 @@ test.concurrent('the map follows the device until the user stops it or leaves', 
   await user.press('World map');
   await user.expectMap('World map');
   expect([await lookOf(page), await watches(page)]).toEqual(['Locate', 0]);
+});
+
+test.concurrent('a slow service arrives while the map follows the device', async ({ openMap, expect }) => {
+  const user = await openMap('World in latitude and longitude', {
+    geolocation: warsaw,
+    change: (document, demo) => {
+      Object.assign(document.legends[0]!.entries[0]!, { style: { image: { singleTile: true } } });
+      return allowNear(document, demo);
+    },
+  });
+  const { page } = user;
+  await user.press('Locate');
+  await expect.poll(() => centreOf(page)).toEqual(near(warsaw));
+  await choose(user, 'Track');
+  await expect.poll(() => lookOf(page)).toBe('Track on');
+
+  const pictures = page.locator('#map img[src*="/wms"]');
+  const areShown = () => pictures.evaluateAll((all) => all.map(({ style }) => style.visibility === ''));
+  await expect.poll(areShown).toEqual([true]);
+  const held: Route[] = [];
+  await page.route(/request=GetMap/i, (route) => void held.push(route));
+  const places = [1, 2, 3].map((step) => ({ ...warsaw, longitude: warsaw.longitude + step * 0.0004 }));
+  const exactly = ({ longitude }: typeof warsaw) => ({ longitude: expect.closeTo(longitude, 3.7) });
+  for (const place of places) {
+    await page.context().setGeolocation(place);
+    await expect.poll(() => centreOf(page)).toMatchObject(exactly(place));
+  }
+  const middleOf = (route: Route) => {
+    const [, west, , east] = /bbox=([^&]+)/i.exec(decodeURIComponent(route.request().url()))![1]!.split(',');
+    return { longitude: (Number(west) + Number(east)) / 2 };
+  };
+  await expect.poll(() => held.length).toBe(1);
+  await held[0]!.continue();
+  await expect.poll(() => held.map(middleOf)).toEqual([exactly(places[0]!), exactly(places[2]!)]);
+  const shown = await pictures.filter({ visible: true }).getAttribute('src');
+  expect(new URL(shown!).href).toBe(held[0]!.request().url());
 });
 
 test.concurrent('signing out ends the watch', async ({ openMap, expect }) => {

@@ -122,8 +122,9 @@ export class LegendDisplay<L> {
   private follow(clusters: readonly CrsAwareCluster[]): void {
     const gone = new Set(this.clusters);
     for (const cluster of clusters) gone.delete(cluster);
+    const formerEntries = new Set(this.clusters.flatMap((cluster) => cluster.getLegendEntries()));
     this.clusters = clusters;
-    for (const cluster of gone) this.retire(cluster);
+    for (const cluster of gone) this.retire(cluster, formerEntries);
     for (const cluster of clusters) this.decide(cluster);
     clusters.forEach((cluster, position) => {
       const state = this.states.get(cluster);
@@ -131,11 +132,17 @@ export class LegendDisplay<L> {
     });
   }
 
-  private retire(cluster: CrsAwareCluster): void {
+  private retire(cluster: CrsAwareCluster, formerEntries: ReadonlySet<LegendEntryModelBase>): void {
     const state = this.states.get(cluster);
     this.states.delete(cluster);
     for (const id of cluster.getLegendEntryIds()) this.reasons.delete(id);
-    const heir = this.clusters.find((other) => !this.states.has(other) && cluster.equals(other));
+    // An entry that stood beside this one is another, even with the same id.
+    const isStranger = (entry: LegendEntryModelBase) =>
+      formerEntries.has(entry) && !cluster.getLegendEntries().includes(entry);
+    const heir = this.clusters.find(
+      (other) =>
+        !this.states.has(other) && cluster.equals(other) && !other.getLegendEntries().some(isStranger),
+    );
     if (state?.displayed && heir !== undefined && this.findObstacle(heir) === undefined) {
       this.setState(heir, state);
     } else {

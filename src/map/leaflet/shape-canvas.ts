@@ -25,6 +25,8 @@ const manyChanges = 200;
 export class ShapeCanvas extends L.Canvas implements CanvasSteps {
   /** Null for the whole canvas. */
   declare _redrawBounds: L.Bounds | null;
+  /** Of the canvas, in the same pixels. */
+  declare _bounds: L.Bounds | undefined;
   private changes = 0;
   /** Whose stroke the context is set up for. */
   private pen: PathOptions | undefined;
@@ -33,6 +35,7 @@ export class ShapeCanvas extends L.Canvas implements CanvasSteps {
   _redraw(): void {
     this.changes = 0;
     this.pen = undefined;
+    this._redrawBounds &&= this.partOnCanvas(this._redrawBounds);
     if (this._map) redraw.call(this);
   }
 
@@ -62,5 +65,17 @@ export class ShapeCanvas extends L.Canvas implements CanvasSteps {
     }
     context.globalAlpha = options.opacity!;
     context.stroke();
+  }
+
+  /** A shape may lie so far off that the context can't reckon with its pixels, and would paint nothing at all. */
+  private partOnCanvas({ min, max }: L.Bounds): L.Bounds | null {
+    const canvas = this._bounds;
+    if (canvas === undefined) return null;
+    const clamp = ({ x, y }: L.Point): L.Point =>
+      L.point(
+        Math.min(Math.max(x, canvas.min!.x), canvas.max!.x),
+        Math.min(Math.max(y, canvas.min!.y), canvas.max!.y),
+      );
+    return L.bounds(clamp(min!), clamp(max!));
   }
 }

@@ -54,15 +54,46 @@ it('leaves out what cannot be drawn, with one warning, and draws the rest', asyn
     new Feature(EmptyGeometry, {}, 'nowhere'),
     pointOf('', {}),
     pointOf('unknown colour', { paint: 'mauvish' }),
-    pointOf('variable', { paint: 'var(--a)' }),
     pointOf('text for a number', { size: '4' }),
     pointOf('unknown scheme', { image: 'ftp://a/b.png' }),
     pointOf('last'),
   ]);
-  expect(await towns.getIds()).toEqual(['first', 'last']);
+  expect(await towns.getIds()).toEqual(['first', 'unknown colour', 'last']);
   expect(towns.told).not.toContain('failure');
   expect(warn).toHaveBeenCalledOnce();
 });
+
+it('tells the first reason when a read brings features and none can be drawn', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const map = await openMap();
+  const towns = await map.addLayer('towns', filled('mauvish'));
+  const failure = vi.fn();
+  towns.shown.layer.on('failure', failure);
+  await towns.answer([pointOf('a'), pointOf('')]);
+  expect(failure.mock.lastCall![0].error.message).toContain('must be a colour, not "mauvish"');
+  map.pan(10);
+  await towns.answer([]);
+  expect(towns.told).toEqual(['failure', 'load', 'recovery', 'load']);
+});
+
+it.each(['EPSG:3857', 'EPSG:4326', 'EPSG:2180'])(
+  'draws all others beside shapes at "no data", in %s',
+  async (crs) => {
+    const noData = [-3.4e38, -3.4e38];
+    const map = await openMap(crs);
+    await (await map.addLayer('ground', filled('#ffff00'))).answer([square('ground')]);
+    await map.expectColor([52, 19], '#ffff00');
+    const towns = await map.addLayer('towns', filled('#ff0000'), 2);
+    await towns.answer([
+      pointOf('lost', {}, noData),
+      pointOf('lost in the east', {}, [52, 3.4e38]),
+      featureOf('road', 'LineString', [[50.5, 17], noData]),
+      pointOf('town', {}, [53, 20]),
+    ]);
+    await map.expectColor([53, 20], '#ff0000');
+    await map.expectColor([52, 19], '#ffff00');
+  },
+);
 
 it('asks once for an icon that cannot be had, and again when the network is back', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -86,6 +86,8 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   /** Finding one costs more than using it. */
   private readonly converters = new WeakMap<CrsBase, PlaceConverter>();
   private hasWarned = false;
+  /** Why the first feature of the last read was left out. */
+  private firstFault: unknown;
 
   constructor(
     readonly moniker: string,
@@ -238,10 +240,17 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
 
   /** To be called in turn: makes these the layer's features, and leaves those alone that it draws already. */
   protected keepOnly(features: ReadonlyMap<string, Feature>): Promise<void> {
+    this.firstFault = undefined;
     return this.change(
       [...features.values()].filter((feature) => !this.isSettled(feature.getId()!)),
       [...this.members.keys()].filter((id) => !features.has(id)),
     );
+  }
+
+  /** Nothing unless the last read has brought features and all were left out. */
+  protected whyNothingIsDrawn(): unknown {
+    if (this.firstFault === undefined) return undefined;
+    return [...this.members.keys()].some((id) => this.isSettled(id)) ? undefined : this.firstFault;
   }
 
   /** Whether the feature is drawn, or will be as soon as the view reaches it. */
@@ -416,6 +425,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
       );
     }
     this.hasWarned = true;
+    this.firstFault ??= error;
     return { feature, shapes: [] };
   }
 }

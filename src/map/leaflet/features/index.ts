@@ -4,10 +4,12 @@ import { type Data, RecordsetByFilterFactory } from '../../../data';
 import type { Feature, Wgs84Box } from '../../../geo';
 import { latLngDefinition, reorderBox } from '../../../geo';
 import { checkThat } from '../../../kernel/checks';
-import { ByMethodKeyExtractor, type FactoryPattern } from '../../../kernel/factories';
+import type { FactoryPattern } from '../../../kernel/factories';
+import { IdGen } from '../../../kernel/ids';
 import type { Lifetime } from '../../../kernel/lifetime';
 import { getLogger, logFailure } from '../../../kernel/logging';
 import { TransitorySetManager } from '../../../kernel/transitory-sets';
+import { kept } from '../../../model/kit';
 import type { LegendEntryModelBase } from '../../../model/legends/legends';
 import type { Models } from '../../../model/models';
 import { type FeatureSourceModel, monikerOf } from '../../../model/sources/source-kit';
@@ -49,6 +51,9 @@ const pointerGestures: Readonly<Record<string, readonly MapGesture[]>> = {
   dblclick: ['dblclick', 'dbltap'],
   contextmenu: ['hold'],
 };
+
+/** Not its id, which an entry may lack or share. */
+const keyOf = kept((_entry: LegendEntryModelBase) => IdGen());
 
 /** The vector layers of one map: of the legend and temporary ones. */
 export function createFeatureLayers(inputs: FeatureLayerInputs) {
@@ -133,7 +138,7 @@ export function createFeatureLayers(inputs: FeatureLayerInputs) {
     L.Layer,
     LegendEntryModelBase,
     unknown[]
-  >({ create, dispose }, new ByMethodKeyExtractor('getId'));
+  >({ create, dispose }, { extractKey: keyOf });
   return { featureLayers, featuresProvider: new Map2DFeaturesProvider(layerManager), claimPointer };
 }
 

@@ -4,8 +4,9 @@ import type { Feature, Wgs84Box } from '../../../geo';
 import { errorText } from '../../../kernel/errors';
 import { getLogger, logFailure } from '../../../kernel/logging';
 import { monikerForLog } from '../../../model/sources/source-kit';
+import type { EastNorthBox } from '../../map-adapter';
 import type { LayerStyles } from '../../styles/composers';
-import { firstPause, nextPause, retryEvent, tellFailure, tellRecovery } from '../layer-status';
+import { coversMostOf, firstPause, nextPause, retryEvent, tellFailure, tellRecovery } from '../layer-status';
 import { encloseView } from '../widget-crs';
 import { type FeatureLayerContext, Map2DFeatureLayer } from './feature-layer';
 
@@ -29,12 +30,18 @@ const contains = (outer: Wgs84Box, inner: Wgs84Box): boolean =>
   inner.north <= outer.north &&
   inner.east <= outer.east;
 
+const eastNorth = ({ west, south, east, north }: Wgs84Box): EastNorthBox => [west, south, east, north];
+
 /** A vector layer that holds the features of the view: it reads when the view leaves what it has read. */
 export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
   private readonly readEnds = new Subject<void>();
   /** Of the read that counts; nothing between reads. */
   private edits: Edits | undefined;
   private cachedBox: Wgs84Box | undefined;
+  /** Of the read under way, until that has been told as silent. */
+  private awaitedBox: Wgs84Box | undefined;
+  /** The view has moved on from that box. */
+  private isBehind = false;
   private pause = firstPause;
   private cancelRetry: (() => void) | undefined;
   /** From the first of the reads that have had no answer: a moving map begins one after the other. */
@@ -89,12 +96,25 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
   private followMove(): void {
     const view = encloseView(this.map!);
     if (view === undefined || (this.cachedBox !== undefined && contains(this.cachedBox, view))) return;
+    this.isBehind =
+      this.awaitedBox !== undefined && coversMostOf(eastNorth(this.awaitedBox), eastNorth(view));
+    if (this.isBehind) return;
     this.cachedBox = view;
     this.reload(view);
   }
 
+  /** Asks for the latest view, if the map has moved during the wait. */
+  private stopAwaiting(): void {
+    const { isBehind } = this;
+    this.awaitedBox = undefined;
+    this.isBehind = false;
+    if (isBehind) this.followMove();
+  }
+
   private endRead(): void {
     this.edits = undefined;
+    this.awaitedBox = undefined;
+    this.isBehind = false;
     this.cancelRetry?.();
     this.readEnds.next();
   }
@@ -105,6 +125,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
       this.endWatch();
       this.cachedBox = undefined;
       tellFailure(this, { error: silence(longWait) });
+      this.stopAwaiting();
     }, longWait);
   }
 
@@ -117,6 +138,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
     this.endRead();
     const edits: Edits = new Map();
     this.edits = edits;
+    this.awaitedBox = view;
     this.fire('loading');
     this.watchForSilence();
     return this.load(view, edits)
@@ -126,6 +148,7 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
         this.edits = undefined;
         this.endWatch();
         this.fire('load');
+        if (this.edits === undefined) this.stopAwaiting();
       });
   }
 
@@ -157,7 +180,9 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
     await apply(features);
     if (!counts()) return;
     this.pause = firstPause;
-    tellRecovery(this);
+    const error = this.whyNothingIsDrawn();
+    if (error === undefined) tellRecovery(this);
+    else tellFailure(this, { error });
   }
 
   private withEdits(features: readonly Feature[], edits: Edits): Map<string, Feature> {

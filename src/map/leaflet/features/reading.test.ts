@@ -31,6 +31,7 @@ it('changes only the difference, and reads only when the view leaves what was re
   expect(loading).not.toHaveBeenCalled();
   // A reload keeps only the smaller view, so the larger one no longer counts as read.
   map.mapadapter.reload();
+  await towns.answer([]);
   map.pan(10);
   expect(loading).toHaveBeenCalledTimes(2);
 });
@@ -68,7 +69,7 @@ it('ends a read when the next one begins, and when the layer leaves', async () =
   const towns = await map.addLayer('towns');
   const first = await map.nextRead();
   first.subscriber.next(pointOf('early'));
-  map.pan(10);
+  map.pan(300);
   await towns.answer([pointOf('late')]);
   expect(first.subscriber.closed).toBe(true);
   expect(await towns.getIds()).toEqual(['late']);
@@ -79,6 +80,19 @@ it('ends a read when the next one begins, and when the layer leaves', async () =
   await map.mapadapter.removeLayer(towns.shown);
   expect(last.subscriber.closed).toBe(true);
   expect(map.getShapes()).toEqual([]);
+});
+
+it('lets a read run on while its box covers most of the view, and then asks once for the latest view', async () => {
+  const map = await openMap();
+  const towns = await map.addLayer('towns');
+  const slow = await map.nextRead();
+  for (let fix = 0; fix < 5; fix++) map.pan(20);
+  await towns.answer([pointOf('a')], slow);
+  expect(await towns.getIds()).toEqual(['a']);
+  const latest = await map.nextRead();
+  expect(latest.box[1]).toBeCloseTo(map.widget.getBounds().west);
+  await towns.answer([pointOf('b')], latest);
+  expect([await towns.getIds(), map.reads]).toEqual([['b'], []]);
 });
 
 it('is emptied by a failed read, says so, and reads again when the network is back', async () => {
@@ -190,7 +204,7 @@ describe('a silent service', () => {
   it('is told to the legend, also while the map keeps moving, and its late answer still counts', async () => {
     const { map, towns } = await askInVain();
     await vi.advanceTimersByTimeAsync(20_000);
-    map.pan(10);
+    map.pan(300);
     const read = await map.nextRead();
     expect(towns.told).toEqual([]);
     await vi.advanceTimersByTimeAsync(10_000);
@@ -198,6 +212,14 @@ describe('a silent service', () => {
     await towns.answer([pointOf('b')], read);
     await vi.advanceTimersByTimeAsync(600_000);
     expect([towns.told, await towns.getIds()]).toEqual([['failure', 'recovery', 'load'], ['b']]);
+  });
+
+  it('is asked for the latest view once it is told, if the map has moved meanwhile', async () => {
+    const { map, read } = await askInVain();
+    map.pan(10);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect((await map.nextRead()).box[1]).toBeCloseTo(map.widget.getBounds().west);
+    expect(read.subscriber.closed).toBe(true);
   });
 
   type OpenMap = Awaited<ReturnType<typeof openMap>>;

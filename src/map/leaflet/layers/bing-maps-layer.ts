@@ -1,5 +1,5 @@
 import L from 'leaflet';
-import { InvalidArgument, isAbsent } from '../../../kernel/checks';
+import { checkThat, InvalidArgument, isAbsent } from '../../../kernel/checks';
 import { errorText } from '../../../kernel/errors';
 import {
   bodyOnly,
@@ -10,7 +10,7 @@ import {
   timeoutAfter,
 } from '../../../kernel/http';
 import type { LayerCreator } from '../../display/legend-display';
-import { checkHasOneEntry, getOnlySource } from './sources';
+import { checkHasOneEntry, getSources } from './sources';
 import { tileLayerOf } from './tile-layer';
 
 const defaultMetadataUrlTemplate =
@@ -63,7 +63,9 @@ export const bingMapsLayerCreator =
   (client = metadataClient): LayerCreator<L.Layer> =>
   async (cluster) => {
     checkHasOneEntry(cluster);
-    const { imagerySet, culture } = await (await getOnlySource(cluster)).toAsset();
+    const [source] = await getSources(cluster);
+    checkThat(source !== undefined, 'dataset must have a source');
+    const { imagerySet, culture } = await source.toAsset();
     const { key, url } = cluster.service!;
     checkTexts({ imagerySet, culture });
     if (typeof key !== 'string') throw new InvalidArgument('bingMapsKey is mandatory. It has to be a string');

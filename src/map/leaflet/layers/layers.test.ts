@@ -55,8 +55,8 @@ async function openMap(crsCode = 'EPSG:3857', height = 100_000): Promise<void> {
 interface Sketch {
   readonly service: PlainObject;
   readonly image?: PlainObject;
-  /** One record for each legend entry. */
-  readonly sources?: readonly PlainObject[];
+  /** For each legend entry one record, or several. */
+  readonly sources?: readonly (PlainObject | PlainObject[])[];
 }
 
 async function createLayer(createLayer: LayerCreator<L.Layer>, sketch: Sketch, crsCode = 'EPSG:3857') {
@@ -64,7 +64,10 @@ async function createLayer(createLayer: LayerCreator<L.Layer>, sketch: Sketch, c
   const getLegendEntries = () =>
     sources.map((source) => ({
       getDataset: async () => ({
-        getSources: async () => [{ getLayerName: async () => source.layerName, toAsset: async () => source }],
+        getSources: async () =>
+          [source]
+            .flat()
+            .map((own) => ({ getLayerName: async () => own.layerName, toAsset: async () => own })),
       }),
     }));
   const crs = await models.crsManager.getCRS(crsCode);
@@ -251,11 +254,11 @@ describe('Bing Maps', () => {
   const resource = { imageUrl: `${picture}#{subdomain}/{quadkey}/{culture}`, imageUrlSubdomains: ['t0'] };
   const create = (metadata: unknown, changes: PlainObject = {}) => {
     const client = vi.fn(async () => metadata);
-    const sources = [{ ...source, ...changes }];
+    const sources = [[{ ...source, ...changes }, { imagerySet: 'Aerial' }]];
     return { client, layer: createLayer(bingMapsLayerCreator(client), { service, sources }) };
   };
 
-  it('are shown by the tiles that the service names for an imagery set', async () => {
+  it('are shown by the tiles that the service names for the imagery set of the first source', async () => {
     expect(quadkeyOf({ x: 3, y: 5, z: 3 })).toBe('213');
     await openMap();
     const { client, layer } = create({ resourceSets: [{ resources: [resource] }] });

@@ -1,7 +1,8 @@
 import L from 'leaflet';
+import { coversMostOf } from '../layer-status';
 import { crsOf, pixelsToPlane, planeToPixel, type WidgetCrs } from '../widget-crs';
 import { type AddressFinder, PictureLoader, type PictureState } from './picture-loader';
-import { type Corners, transformOnto } from './placement';
+import { boxOf, type Corners, transformOnto } from './placement';
 
 export interface PictureLayerOptions extends L.LayerOptions {
   readonly opacity?: number;
@@ -32,6 +33,8 @@ export interface Picture {
 interface Placed extends Picture {
   readonly image: HTMLImageElement;
   readonly box: L.Bounds;
+  /** For which it was asked. */
+  readonly zoom: number;
   state: PictureState;
   /** From before the last redrawing. */
   isOutdated: boolean;
@@ -52,6 +55,8 @@ export abstract class PictureLayer extends L.Layer {
   private readonly container = L.DomUtil.create('div', 'leaflet-layer');
   private readonly placed = new Set<Placed>();
   private wanted: readonly Placed[] = [];
+  /** The view has moved on from the picture that is awaited. */
+  private isBehind = false;
   /** Tiles say when they begin to load, and come during a move where the device is strong enough. */
   protected readonly isTiled: boolean = false;
 
@@ -115,11 +120,24 @@ export abstract class PictureLayer extends L.Layer {
     const pictures = this.isInReach() ? this.findPictures(this.findView()) : [];
     const current = [...this.placed].filter(({ isOutdated }) => !isOutdated);
     const known = new Map(current.map((picture) => [picture.key, picture]));
-    if (pictures !== undefined)
+    this.isBehind = pictures !== undefined && this.isWorthWaitingFor(pictures);
+    if (pictures !== undefined && !this.isBehind)
       this.wanted = pictures.map((picture) => known.get(picture.key) ?? this.request(picture));
     this.place();
     if (this.isTiled && this.wanted.some(isLoading)) this.fire('loading');
     this.tidy();
+  }
+
+  /** Whether the one picture that is on its way will do in place of the one that the view now needs. */
+  private isWorthWaitingFor([needed]: readonly Picture[]): boolean {
+    const [awaited] = this.wanted;
+    if (this.isTiled || needed === undefined || awaited === undefined) return false;
+    return (
+      isLoading(awaited) &&
+      !awaited.isOutdated &&
+      awaited.zoom === this._map.getZoom() &&
+      coversMostOf(boxOf(awaited.box), boxOf(L.bounds([...needed.corners])))
+    );
   }
 
   private isInReach(): boolean {
@@ -138,12 +156,21 @@ export abstract class PictureLayer extends L.Layer {
     image.alt = '';
     image.style.visibility = 'hidden';
     const box = L.bounds([...picture.corners]);
-    const placed: Placed = { ...picture, image, box, state: 'loading', isOutdated: false };
+    const placed: Placed = {
+      ...picture,
+      image,
+      box,
+      zoom: this._map.getZoom(),
+      state: 'loading',
+      isOutdated: false,
+    };
     this.placed.add(placed);
     this.loader.load(image, picture.findAddress, (state) => {
       placed.state = state;
       if (state === 'shown') image.style.visibility = '';
       this.tidy();
+      // After the loader has told the legend how this one ended.
+      if (this.isBehind) queueMicrotask(() => this.update());
     });
     return placed;
   }
