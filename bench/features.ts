@@ -4,10 +4,11 @@ import { startDemo } from '../demo/server';
 import { buildMapPage } from '../e2e/harness';
 import { sampleConfiguration } from '../src/model/sample';
 import { launchChromium } from '../tools/chromium';
+import { slowDown } from './browser';
 import type { FeatureTimes } from './features-page';
 import { median } from './median';
 
-const rounds = 11;
+const rounds = 5;
 
 /** 10,000 polygons and 10,000 points, as ratios to the bare widget with the same shapes in one plain style. */
 export async function run(): Promise<void> {
@@ -42,6 +43,7 @@ export async function run(): Promise<void> {
       for (const [name, measure] of Object.entries(ways)) {
         const page = await browser.newPage({ viewport: { width: 360, height: 640 } });
         await page.goto(demo.address, { waitUntil: 'networkidle' });
+        await slowDown(page);
         times.set(name, [...(times.get(name) ?? []), await measure(page)]);
         await page.close();
       }

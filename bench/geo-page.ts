@@ -44,8 +44,8 @@ function parcel(index: number): Position[][] {
   return index % 4 === 0 ? [ring(0.004), ring(0.001)] : [ring(0.004)];
 }
 
-const parcels = Array.from({ length: 10_000 }, (_, index) => parcel(index));
-const attributes = (index: number) => ({
+export const parcels = Array.from({ length: 10_000 }, (_, index) => parcel(index));
+export const attributes = (index: number) => ({
   code: `A-${index}`,
   owner: 'Harbour and Sons',
   area_m2: index / 2,

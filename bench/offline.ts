@@ -1,6 +1,6 @@
 import { startDemo } from '../demo/server';
 import { pageFolder } from '../tools/build';
-import { measureInBrowser } from './browser';
+import { measureInBrowser, slowDown } from './browser';
 import type { Measurement } from './offline-page';
 
 /** A box query on a large table of a local database, against the same select written by hand over its index. */
@@ -11,6 +11,7 @@ export async function run(): Promise<void> {
       new URL('offline-page.ts', import.meta.url),
       'measureOffline()',
       demo.address,
+      slowDown,
     );
     console.log(
       `A box that hits ${hits} of 1,000,000 rows: ${built.toFixed(1)} ms, by hand ${byHand.toFixed(1)} ms: ` +
