@@ -1,7 +1,7 @@
 import { withoutLogins } from '../../kernel/addresses';
 import type { ModelOf } from '../document/model-manager';
 import { field, kept, requiredReference } from '../kit';
-import type { ServiceModel } from '../services/services';
+import { KvsService, type ServiceModel } from '../services/services';
 
 /** What the descriptions of feature sources share: their service, and the texts that identify them. */
 
@@ -23,9 +23,13 @@ interface WithService {
 export const serviceUrl = async (model: WithService): Promise<string | undefined> =>
   (await model.getService()).getUrl();
 
+/** What tells a service from others: its address. A storage has none, nor have features in memory. */
+export const serviceIdentity = async (model: ServiceModel): Promise<string | undefined> =>
+  KvsService.is(model) ? model.getMoniker() : ((await model.getUrl?.()) ?? model.getId());
+
 export const layerMoniker = async (
   model: WithService & { getLayerName(): Promise<string | undefined> },
-): Promise<string> => `{${await serviceUrl(model)}}${await model.getLayerName()}`;
+): Promise<string> => `{${await serviceIdentity(await model.getService())}}${await model.getLayerName()}`;
 
 export const getMonikerByLayer = { getMoniker: kept(layerMoniker) };
 export const getMonikerByService = {

@@ -27,3 +27,13 @@ it('keeps types of one name apart by their services, whichever is asked for firs
     monikers.push((await monikerOf(await modelOf(reference))).replace('{urn:maps}', ''));
   expect(monikers).toEqual(['trees#3', 'trees#2', 'trees#2', 'trees', 'trees', 'roads']);
 });
+
+it('tells storages, which have no address, by their storage ids', async () => {
+  const { modelManager } = modelsOf({});
+  const monikers = [];
+  for (const [id, storageId] of Object.entries({ a: 'north', b: 'south', c: 'north' })) {
+    const type = { ...typeOf(id, ''), service: { id, type: 'kvsService', storageId } };
+    monikers.push(await monikerOf(await modelManager.getModel('featureSourceDescription', type)));
+  }
+  expect(monikers).toEqual(['{urn:maps}trees', '{urn:maps}trees#2', '{urn:maps}trees']);
+});

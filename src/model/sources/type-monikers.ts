@@ -1,7 +1,7 @@
 import { hasMethod } from '../../kernel/checks';
 import type { TypeNameModel } from '../attributes/feature-type-metadata';
 import { kept, type ModelSource } from '../kit';
-import type { AddressedService } from './source-kit';
+import { type AddressedService, serviceIdentity } from './source-kit';
 
 /** A feature type of a service. */
 export interface ServedType {
@@ -11,7 +11,6 @@ export interface ServedType {
 
 interface TypeIdentity {
   readonly name: string;
-  /** Its service's address; the id of one that has none. */
   readonly service: string | undefined;
 }
 
@@ -20,7 +19,7 @@ async function identify(type: ServedType): Promise<TypeIdentity> {
   // A broken service fails where it is asked. Its type still has a name.
   const service = await type
     .getService()
-    .then(async (model) => (await model.getUrl()) ?? model.getId())
+    .then(serviceIdentity)
     .catch(() => undefined);
   return { name: `{${await typeName.getNamespace()}}${await typeName.getLocalName()}`, service };
 }
