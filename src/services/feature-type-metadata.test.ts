@@ -96,15 +96,17 @@ it.for<[string, unknown, PlainObject]>([
   ['no item list', { type: 'enumeration', isRequired: true }, { title: 'floors', isRequired: false }],
   ['no record', 'nowhere', { title: 'floors' }],
 ])(
-  'an attribute with %s stands as a read-only text, and is named in the log',
+  'an attribute with %s stands as a read-only text, and is named in the log once',
   async ([, floors, expected]) => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     onTestFinished(() => warn.mockRestore());
-    const { attributesMetadata } = await read(wfs({ floors, built: { type: 'date' } }));
+    const description = wfs({ floors, built: { type: 'date' } });
+    await read(description);
+    const { attributesMetadata } = await read(description);
     expect(attributesMetadata).toMatchObject({
       floors: { type: 'text', isReadOnly: true, constraints: [], ...expected },
       built: { type: 'date' },
     });
-    expect(warn.mock.calls.join()).toContain('"floors"');
+    expect(warn.mock.calls.filter((call) => call.join().includes('"floors"'))).toHaveLength(1);
   },
 );

@@ -78,14 +78,15 @@ export const CrudPermissionsModel = valueModel('CrudPermissionsModel', CrudPermi
 
 const logger = getLogger('FeatureTypeMetadata');
 
-/** A description is read again and again. */
-const toldFaults = new WeakSet<object>();
+/** The attributes of a stored record that the log has named: a description is read again and again. */
+const toldFaultsOf = kept((_metadata: PlainObject) => new Set<string>());
 
 /** A definition that can't be read costs only itself: its attribute stands as a read-only text. */
 async function readAttribute(
   name: string,
   definition: unknown,
   modelManager: ModelSource,
+  toldFaults: Set<string>,
 ): Promise<AttributeMetadataModel> {
   try {
     const attribute = await modelManager.getModel('attributeMetadata', definition);
@@ -93,19 +94,20 @@ async function readAttribute(
     await attribute.toAsset();
     return attribute;
   } catch (error) {
-    const record: PlainObject = isPlainObject(definition) ? definition : {};
-    if (!toldFaults.has(record)) logger.warn(`The attribute "${name}" is shown as a read-only text`, error);
-    toldFaults.add(record);
-    const { title, index } = record;
+    if (!toldFaults.has(name)) logger.warn(`The attribute "${name}" is shown as a read-only text`, error);
+    toldFaults.add(name);
+    const { title, index }: PlainObject = isPlainObject(definition) ? definition : {};
     const text = { type: 'text', title: title ?? name, index, isReadOnly: true };
     return modelManager.getModel('attributeMetadata', text);
   }
 }
 
 const attributesMetadata = derived(
-  async ({ value, modelManager }): Promise<Record<string, AttributeMetadataModel>> => {
+  async ({ value, asset, modelManager }): Promise<Record<string, AttributeMetadataModel>> => {
+    const toldFaults = toldFaultsOf(asset);
     const attributes = Object.entries(value ?? {}).map(
-      async ([name, definition]) => [name, await readAttribute(name, definition, modelManager)] as const,
+      async ([name, definition]) =>
+        [name, await readAttribute(name, definition, modelManager, toldFaults)] as const,
     );
     return Object.fromEntries(await Promise.all(attributes));
   },
