@@ -154,6 +154,11 @@ it('a vector style without a style of its own kind is static, and empty ones sha
   expect(primary?.id).not.toBe(selection?.id);
 });
 
+it("the language is the device's", async () => {
+  const provider = await modelsOf({}).languageProvider.getModel();
+  expect(provider?.getLanguage()).toBe(navigator.language);
+});
+
 it('a camera position refuses values of the wrong kind and answers copies of its CRS', async () => {
   expect(() => new CameraPositionModel('x', 'EPSG:3857', null, null, '5' as never)).toThrow(
     'InvalidArgument: Invalid height provided.',

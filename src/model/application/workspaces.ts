@@ -70,7 +70,7 @@ const Workspace = recordKind(
     activeModels,
   },
   {
-    getProcess: (_model: object, _name: string): Promise<unknown> => {
+    getProcess: (_model: object, _name: string): Promise<ModelOf<'process'>> => {
       throw new Error('NotImplemented');
     },
   },
@@ -80,7 +80,7 @@ export const WorkspaceModelBase = Workspace.ModelBase;
 export type WorkspaceModel = KindModel<typeof Workspace>;
 
 export class WorkspaceModelAssetBased extends Workspace.ModelAssetBased {
-  override readonly getProcess: (name: string) => Promise<unknown>;
+  override readonly getProcess: (name: string) => Promise<ModelOf<'process'>>;
 
   constructor(asset: { readonly processes?: PlainObject }, modelManager: ModelSource) {
     super(asset, modelManager);

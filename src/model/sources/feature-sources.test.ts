@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import type { PlainObject } from '../../kernel/checks';
 import { Factory } from '../../kernel/factories';
 import { anyRecord, type Serialisable } from '../kit';
+import { modelsOf } from '../models.fixture';
 import { baseServiceFactoryPatterns } from '../services/services';
 import {
   Dataset,
@@ -9,9 +10,12 @@ import {
   MergeFsdModel,
   ProjectionRulesFsdModel,
   QueryFsdModel,
+  SchemaProjectionFsdModel,
 } from './composed-sources';
-import { featureSourceDescriptionPatterns } from './feature-sources';
+import { featureSourceDescriptionPatterns, queryFsdModelFactory } from './feature-sources';
+import { WmsPrefferedStyle } from './raster-sources';
 import type { FeatureSourceModel } from './source-kit';
+import { VectorSetLayer } from './vector-sources';
 
 const plain = (asset: PlainObject) => ({
   getNamespace: async () => asset.namespace,
@@ -53,6 +57,7 @@ describe('monikers', () => {
     ['{u}roads', { type: 'wmsLayer', service: wms, layerName: 'roads' }],
     ['', { type: 'geoJsonFile', service: wms, layerName: 'x', featureClassId: '' }],
     ['{u}x', { type: 'geoJsonFile', service: wms, layerName: 'x' }],
+    ['{m}x', { type: 'geoJsonFile', service: { id: 'm', type: 'geoJsonInMemoryService' }, layerName: 'x' }],
     ['{u}17', { type: 'qaptFeatureClass', service: wms, sourceItemId: 17 }],
     [
       'app;u;1|2;3|4',
@@ -117,4 +122,47 @@ it('models made in code refuse what they cannot use', async () => {
   const rules: Serialisable = new ProjectionRulesFsdModel(Promise.resolve({ includeFields: 'allAliased' }));
   expect(await rules.toAsset()).toMatchObject({ includeFields: 'allAliased', aliases: null });
   expect(await rules.toAsset()).not.toHaveProperty('type');
+});
+
+it('a projection made in code is written with its rules and its source', async () => {
+  const query = queryFsdModelFactory.create({ type: 'query' }, build(wfs('a')), { operator: 'and' });
+  const rules = new ProjectionRulesFsdModel({ aliases: [{ name: 'a', alias: 'b' }] });
+  expect(await new SchemaProjectionFsdModel(query as FeatureSourceModel, rules).toAsset()).toMatchObject({
+    projectionRule: { aliases: [{ name: 'a', alias: 'b' }] },
+    source: { type: 'query', source: { typeName: { localName: 'a' } } },
+  });
+});
+
+it("a layer of a vector set takes the set from its service's metadata", async () => {
+  const addresses = ['liveUrl', 'tileUrl', 'tileInfoUrl', 'styleSetUrl', 'styleSetSymbolsUrl'];
+  const serviceMetadata = {
+    id: 'm',
+    type: 'vectorServiceMetadata',
+    styleSets: [],
+    vectorSets: [{ id: 'water' }, { id: 'roads', level: 3 }],
+    ...Object.fromEntries(addresses.map((name) => [name, 'u'])),
+  };
+  const service = {
+    id: 'v',
+    type: 'vectorService',
+    namedServiceId: 'n',
+    url: 'u',
+    subdomains: [],
+    serviceMetadata,
+  };
+  const recordOf = (vectorSet: string) =>
+    VectorSetLayer.create(
+      { id: 'l', layerName: 'l', service, vectorSet },
+      modelsOf({}).modelManager,
+    ).toAsset();
+  expect((await recordOf('roads')).vectorSet).toEqual({ id: 'roads', level: 3 });
+  expect(await recordOf('rails')).not.toHaveProperty('vectorSet');
+});
+
+it("a picture's known styles come best first, each once", () => {
+  const styles = ['ShadedReliefImageChain', 'odd', 'TrueColorImageChain', 'TrueColorImageChain'];
+  expect(new WmsPrefferedStyle().getPrefferedStyleNames(styles)).toEqual([
+    'TrueColorImageChain',
+    'ShadedReliefImageChain',
+  ]);
 });
