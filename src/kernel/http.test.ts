@@ -10,7 +10,6 @@ import {
   pathSegment,
   timeoutAfter,
   withHeaders,
-  withPathPrefix,
 } from './http';
 
 interface Answer {
@@ -42,10 +41,15 @@ describe('the HTTP client', () => {
         failFromStatus(),
         basicAuthentication('jörg', 'p:w'),
         withHeaders(Promise.resolve({ 'X-Token': 'from later' })),
-        withPathPrefix('https://server.example/api/'),
       ),
     );
-    expect(await client({ path: '/validate', entity: { user: 'a' }, headers: { Accept: 'b' } })).toEqual({
+    expect(
+      await client({
+        path: 'https://server.example/api/validate',
+        entity: { user: 'a' },
+        headers: { Accept: 'b' },
+      }),
+    ).toEqual({
       token: 1,
     });
     const [path, { method, body, headers }] = network.mock.calls[0]!;
@@ -56,7 +60,7 @@ describe('the HTTP client', () => {
       Authorization: 'Basic asO2cmc6cDp3',
       'Content-Type': 'application/json',
     });
-    await client('validate');
+    await client('https://server.example/api/validate');
     expect(network.mock.calls[1]).toMatchObject([
       'https://server.example/api/validate',
       { method: 'GET', body: null },

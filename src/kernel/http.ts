@@ -273,12 +273,6 @@ export function withQuery(address: string, query: string): string {
   return /[?&]$/.test(address) ? address + query : `${address}&${query}`;
 }
 
-export const withPathPrefix =
-  (prefix: string): Step =>
-  (next) =>
-  (request) =>
-    next({ ...request, path: joinPath(prefix, request.path) });
-
 export function basicAuthentication(username: string, password: string): Step {
   const bytes = new TextEncoder().encode(`${username}:${password}`);
   const credentials = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));

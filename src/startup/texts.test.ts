@@ -1,9 +1,10 @@
 import { describe, expect, test, vi } from 'vitest';
 import { isPlainObject, type PlainObject } from '../kernel/checks';
-import { bodyOnly, convertMime, createHttpClient, failFromStatus, withPathPrefix } from '../kernel/http';
+import { bodyOnly, convertMime, createHttpClient, failFromStatus } from '../kernel/http';
 import { chooseLocales, layOver, loadTexts } from './texts';
 
-const readShipped = bodyOnly(createHttpClient(withPathPrefix('/'), convertMime(), failFromStatus()));
+const client = bodyOnly(createHttpClient(convertMime(), failFromStatus()));
+const readShipped = (path: string) => client(`/${path}`);
 
 describe('the language', () => {
   const table = {

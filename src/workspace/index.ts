@@ -13,5 +13,4 @@ export type { LegendAction, LegendModifier, LegendPlacement } from './legend-bui
 export { LegendEntryModel } from './legend-models';
 export type { MapCompositionChangeController, MapCompositionEvents } from './map-composition-change';
 export type { NameProvider } from './names';
-export { ActiveLoadedImagePicker, StowbinHelper } from './thumbnails';
 export type { WebGISApplication } from './web-gis-application';

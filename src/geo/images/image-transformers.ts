@@ -2,7 +2,7 @@ import { PromiseMemo } from '../../kernel/memoizator';
 import { AxisOrderMapperCreator, type Position } from '../axes';
 import { type Line, mapPositions } from '../coordinates';
 import type { ImageTransformers } from '../coordinates-transformer';
-import type { CrsBase, ImageSpaceCRS, MapSpaceCRS } from '../crs';
+import { type CrsBase, type ImageSpaceCRS, lngLatDefinition, type MapSpaceCRS } from '../crs';
 import type { CRSManager } from '../crs-manager';
 import { Point } from '../geometry';
 import { type CoordsTransformer, converterBetween } from '../map-space-transformer';
@@ -47,8 +47,7 @@ export function createImageTransformers(
   handles: ProcessHandles,
 ): ImageTransformers {
   const answers = new PromiseMemo<string, unknown>();
-  const getWgs84 = async () =>
-    (await crsManager.getCRS({ base: 'EPSG:4326', fixedAxes: 'enu' })) as MapSpaceCRS;
+  const getWgs84 = async () => (await crsManager.getCRS(lngLatDefinition)) as MapSpaceCRS;
 
   async function askServer(
     handleName: keyof ProcessHandles,
