@@ -10,7 +10,7 @@ import type { Rooms, SharedParts } from './parts';
 /** What a deployment adds to the map application without changing it. Whatever it leaves out adds nothing. */
 export interface Edition {
   readonly models?: ModelExtensions;
-  /** Called by each load of a configuration. What it makes must end with `rooms.lifetime`. */
+  /** Called by each load of a configuration, with its workspace open. What it makes must end with `rooms.lifetime`. */
   readonly extend?: (rooms: Rooms, shared: SharedParts) => Pending<Extensions>;
 }
 

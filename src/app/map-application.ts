@@ -7,6 +7,7 @@ import { createBackButton } from '../interaction/modes/back-button';
 import { connectModes, createModes } from '../interaction/modes/map-modes';
 import { PositionProvider } from '../interaction/position/position-provider';
 import type { PlainObject } from '../kernel/checks';
+import { onFirstUse } from '../kernel/first-use';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
 import { createMapGestures, MapModeDetector, SwitchingMapAdapter } from '../map';
@@ -20,7 +21,7 @@ import { createWorkspace } from '../workspace';
 import { createControls } from './controls';
 import type { Edition } from './edition';
 import { connectGestures } from './map-events';
-import { type Rooms, shareParts } from './parts';
+import { type Rooms, type SharedParts, shareParts } from './parts';
 
 const logger = getLogger('mapApplication');
 
@@ -101,9 +102,17 @@ export async function createMapApplication(
     claimBackButton,
     lifetime,
   };
-  const controls = await logStep(logger, 'Building the controls', () =>
-    createControls(rooms, shell.startSideBarPlugins),
-  );
+  const addControls = onFirstUse(lifetime, () => connectControls(rooms, edition));
+  const loadApiModules = async () =>
+    (await import('../api/modules')).createApiModules(rooms, await addControls());
+  const version = new Version({ appInfo: { version: '16.1.0' }, loadApiModules, lifetime });
+  return { webgisApplication: workspace.webgisApplication, addControls, jzt: { version }, offline: data };
+}
+
+/** The controls and what the edition adds to them. They find the workspace open, and its first tiles on their way. */
+async function connectControls(rooms: Rooms, edition: Edition): Promise<SharedParts> {
+  const { shell, modes, gestures, backButtonEventStream, lifetime } = rooms;
+  const controls = await createControls(rooms, shell.startSideBarPlugins);
   const shared = shareParts(rooms, controls);
 
   const extensions = await logStep(
@@ -121,8 +130,5 @@ export async function createMapApplication(
   ];
   connectModes({ modes, controls: all, backButtonEventStream, lifetime });
   connectGestures({ gestures, controls: all, modes, extensions, lifetime });
-
-  const loadApiModules = async () => (await import('../api/modules')).createApiModules(rooms, shared);
-  const version = new Version({ appInfo: { version: '16.1.0' }, loadApiModules, lifetime });
-  return { webgisApplication: workspace.webgisApplication, jzt: { version }, offline: data };
+  return shared;
 }

@@ -1,5 +1,5 @@
 import './attributions.css';
-import { merge, switchMap } from 'rxjs';
+import { merge, startWith, switchMap } from 'rxjs';
 import type { BackButton } from '../interaction/modes/back-button';
 import type { Listenable } from '../kernel/contracts';
 import { eventStream } from '../kernel/events';
@@ -88,7 +88,10 @@ export function createAttributions({
     eventStream(activeLegendHandle, 'legendModified'),
   );
   lifetime.subscribe(
-    changes.pipe(switchMap(() => readCredits().catch(logFailure(logger, 'Reading the credits')))),
+    changes.pipe(
+      startWith(undefined),
+      switchMap(() => readCredits().catch(logFailure(logger, 'Reading the credits'))),
+    ),
     (latest) => {
       if (latest) credits(latest);
     },

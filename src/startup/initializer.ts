@@ -9,6 +9,8 @@ import { logStep } from './steps';
 export interface ApplicationContext<Api> {
   /** Opens the workspace with which the configuration starts; ready when the map can be used. */
   readonly webgisApplication: { run(): void; getReadyPromise(): Promise<unknown> };
+  /** Builds all that the user works with. The first tile needs none of it, so it comes behind the workspace. */
+  addControls(): Promise<unknown>;
   readonly jzt: { readonly version: Api };
   readonly offline?:
     | { readonly dbManager?: { closeAllDatabases(): Promise<unknown> } | undefined }
@@ -39,14 +41,6 @@ export class Initializer<Api> {
   readonly isMapRunning = (): boolean => this.current?.lifetime.hasEnded === false;
 
   readonly initialize = async (document: PlainObject): Promise<void> => {
-    const faults = validateConfiguration(document);
-    if (faults.length > 0) {
-      // The load goes on: many documents in use have small faults that harm nothing.
-      logger.warn(
-        'InvalidArgument: The provided configuration either has not been provided or has an invalid format',
-        faults,
-      );
-    }
     await logStep(logger, 'Ending the former map application', this.endCurrent);
     this.inputs.domElementsRestorer.restore();
     const lifetime = this.inputs.lifetime.child();
@@ -55,6 +49,9 @@ export class Initializer<Api> {
     } catch (error) {
       lifetime.end();
       throw error;
+    } finally {
+      // Nothing depends on the check, so the first tile does not wait for it.
+      warnOfFaults(document);
     }
   };
 
@@ -69,6 +66,7 @@ export class Initializer<Api> {
       context.webgisApplication.run();
       return context.webgisApplication.getReadyPromise();
     });
+    await logStep(logger, 'Building the controls', context.addControls);
     await logStep(logger, 'Running the customization scripts', () =>
       waitForScripts(startCustomization(context.jzt.version), lifetime),
     );
@@ -81,6 +79,16 @@ export class Initializer<Api> {
     current?.lifetime.end();
     await current?.context?.offline?.dbManager?.closeAllDatabases();
   };
+}
+
+/** Only a warning: many documents in use have small faults that harm nothing. */
+function warnOfFaults(document: PlainObject): void {
+  const faults = validateConfiguration(document);
+  if (faults.length === 0) return;
+  logger.warn(
+    'InvalidArgument: The provided configuration either has not been provided or has an invalid format',
+    faults,
+  );
 }
 
 /** A callback that fails in time fails the load. One that takes too long goes on beside the user. */

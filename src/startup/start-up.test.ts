@@ -127,6 +127,7 @@ async function open(): Promise<void> {
       const closeAllDatabases = async () => closings++;
       return {
         webgisApplication: { run: () => {}, getReadyPromise: async () => {} },
+        addControls: async () => {},
         jzt: { version: `API ${loads.length}` },
         offline: { dbManager: { closeAllDatabases } },
       };

@@ -28,7 +28,7 @@ export interface WorkspaceInputs {
 
 /**
  * What holds the open workspace of one configuration load. It opens when the application object is told to run:
- * whoever follows the handles begins before that.
+ * whoever follows the handles only after that reads first what they hold.
  */
 export function createWorkspace({ models, services, activeSearchHandleMain }: WorkspaceInputs) {
   const { assetsRepository, modelManager, crsManager, asyncGeometryFactory } = models;
