@@ -33,6 +33,7 @@ let lifetime: Lifetime;
 beforeEach(() => {
   document.body.innerHTML = '<div id="attributions"></div>';
   legend = new Legend();
+  legend.show({ credits: () => [text('First')] });
   lifetime = new Lifetime();
   createAttributions({
     workspace: {
@@ -61,7 +62,7 @@ const shown = () => [...document.querySelectorAll('.attribution')].map(({ innerH
 const line = () => document.querySelector<HTMLElement>('.attribution-line')!;
 
 it('credits the map and each layer that is on, once, in cleaned markup', async () => {
-  expect(line().style.display).toBe('none');
+  await vi.waitFor(() => expect(shown()).toEqual(['The map', 'First']));
   legend.show(
     { credits: () => [text('City<img src="x" onerror="alert(1)">'), new HereAttributionModel(true)] },
     { credits: () => [text('Hidden')], isVisible: false },

@@ -77,6 +77,7 @@ export function createSideBar({ sideBarPlugins }: SideBarInputs) {
   const sideBarElement = pageElement('sidebar');
   const maskElement = pageElement('sidebarMask');
   const openButton = pageElement('sideBarButton');
+  openButton.hidden = false;
 
   const sideBarGroup = new SideBarGroup(sideBarPlugins);
   const menu = { plugin: sideBarGroup };
