@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type Box, EmptyGeometry, type Geometry, Point, type Properties } from '../../geo';
 import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
+import { nextTask } from '../../kernel/promises';
 import { FeatureChunk } from '../changes/feature-chunk';
 import { createDataContext, idsOf, pointAt, readAll } from '../data.fixture';
 import type { Database } from './database';
@@ -26,13 +27,13 @@ async function open(table: PlainObject, hooks: Partial<ExecuteQueryHandler> = {}
     { featureSourceDescriptions: [table] },
     { platform, executeQueryHandler },
   );
-  await show();
+  await show(table.id as string);
   const repository = await data.featureRepositoryProvider.getByMoniker(
     await (await describe(table)).getMoniker!(),
   );
   const readBox = async (corners: Box) =>
     readAll(await data.recordsetManager.getRecordset(describe(query(table, box(corners))), {}));
-  return { ...repository, readBox };
+  return { ...repository, repository, readBox };
 }
 
 let tableCount = 0;
@@ -79,6 +80,14 @@ describe('an update', () => {
     expect(await read()).toEqual([{ geom: '47500001FF', name: 'new', localId: 'mine', geometry: null }]);
     await updateFeature(pair('1', { localId: '2', geometry: 'round' }));
     expect(await read()).toEqual([{ geom: '47500001FF', name: 'new', localId: '2', geometry: 'round' }]);
+  });
+
+  it('keeps bytes that come back as they were read', async () => {
+    const { name, rows, updateFeature } = await create('fid INTEGER PRIMARY KEY, scan BLOB, other BLOB)');
+    await database.executeSql(`INSERT INTO ${name} VALUES (NULL, 1, x'000AFF', x'01')`);
+    const [read] = await rows('scan');
+    await updateFeature(pair('1', { ...read, other: 'not Base64!' }));
+    expect(await rows('quote(scan) AS scan, other')).toEqual([{ scan: "X'000AFF'", other: 'not Base64!' }]);
   });
 
   it('fails when its row is gone or refuses, after the other statements of the call', async () => {
@@ -153,6 +162,33 @@ describe('hooks', () => {
     expect(await rows('name')).toEqual([{ name: 'a' }]);
   });
 
+  it('that veto one insert leave the ids of the others known', async () => {
+    const veto = new Error('vetoed');
+    const beforeInsert = vi.fn().mockRejectedValueOnce(veto);
+    const { repository } = await create(columns, {}, { beforeInsert });
+    const heard = vi.fn();
+    repository.on('features-inserted', heard);
+    repository.on('ids-given-before-failure', heard);
+    await expect(
+      repository.insertFeatures([pair('a', { name: 'a' }), pair('b', { name: 'b' })]),
+    ).rejects.toBe(veto);
+    expect(heard.mock.calls).toEqual([['ids-given-before-failure', [{ localId: 'b', remoteId: '1' }]]]);
+  });
+
+  it('that are slow let no older value land last', async () => {
+    const beforeUpdate = vi.fn().mockImplementationOnce(nextTask);
+    const { rows, insertFeature, updateFeatures } = await create(columns, {}, { beforeUpdate });
+    await insertFeature(pair('a', { name: 'a' }));
+    await updateFeatures([pair('1', { name: 'older' }), pair('1', { name: 'newer' })]);
+    expect(await rows('name')).toEqual([{ name: 'newer' }]);
+  });
+
+  it('that deal with a refused insert do not give it the id of the row in its way', async () => {
+    const { insertFeatures } = await create('fid TEXT UNIQUE)', {}, { afterInsertFail: () => 'queued' });
+    const pairs = await insertFeatures([pair('a', { fid: 'A1' }), pair('b', { fid: 'A1' })]);
+    expect(pairs!.map(({ remoteId }) => remoteId)).toEqual(['A1', undefined]);
+  });
+
   it('may deal with a failure', async () => {
     const afterUpdateFail = vi.fn().mockResolvedValueOnce('queued');
     const { updateFeature } = await create(columns, {}, { afterUpdateFail });
@@ -161,18 +197,24 @@ describe('hooks', () => {
   });
 });
 
-it('stores the media of a table by their references, and uploads nothing', async () => {
-  const featureTypeMetadata = {
+const media = {
+  id: 'media',
+  type: 'blob',
+  name: 'media',
+  featureTypeMetadata: {
     crudPermissions: {},
     attributesMetadata: { ref: { type: 'photo', title: 'Photo' } },
-  };
-  const { updateFeature } = await open({
-    id: 'media',
-    type: 'blob',
-    name: 'media',
-    featureTypeMetadata,
-    source: tableOf('hydrants'),
-  });
-  await updateFeature(pair('1', { ref: 'a reference' }));
-  expect(await database.select('SELECT ref FROM hydrants WHERE fid = 1')).toEqual([{ ref: 'a reference' }]);
+  },
+  source: tableOf('hydrants'),
+};
+const someOf = (source: PlainObject) => ({ id: 'some', ...query(source, box([0, 0, 1, 1])) });
+
+it.each([
+  ['a source with media, of which it uploads nothing', media],
+  ['a query over that', someOf(media)],
+  ['a query over the table', someOf(tableOf('hydrants'))],
+])('writes to a table that the legend shows as %s', async (ref, shown) => {
+  const { updateFeature } = await open(shown);
+  await updateFeature(pair('1', { ref }));
+  expect(await database.select('SELECT ref FROM hydrants WHERE fid = 1')).toEqual([{ ref }]);
 });

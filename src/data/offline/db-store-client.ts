@@ -11,12 +11,18 @@ import {
 import { getLogger, logFailure } from '../../kernel/logging';
 import { ownMember } from '../../kernel/objects';
 import { allEnded } from '../../kernel/promises';
+import { KeyedQueue } from '../../kernel/queues';
 import { comparedBy, type FilterAsset } from '../../model/filters/filter-tree';
 import type { Models } from '../../model/models';
 import { monikerOf } from '../../model/sources/source-kit';
 import type { DescriptionAsset, ResultPage } from '../../services';
 import type { Chunk } from '../changes/feature-chunk';
-import type { ChunkAndFilter, FilterAddressedStoreClient, FilterModel } from '../stores/store';
+import type {
+  ChunkAndFilter,
+  FilterAddressedStoreClient,
+  FilterModel,
+  NewKeyListener,
+} from '../stores/store';
 import { attributesToWrite, comparisonsIn, geometryToWrite } from '../stores/written-parts';
 import type { DatabaseOpener } from './db-managers';
 import type { ExecuteQueryHandler, WriteKind } from './query-hooks';
@@ -43,6 +49,7 @@ export interface DbStoreInputs {
 /** What the database answered or, after a failure, the fail hook. */
 interface Outcome {
   readonly answer: unknown;
+  readonly isWritten: boolean;
   readonly error?: unknown;
 }
 
@@ -70,14 +77,20 @@ export class DbFeatureStoreClient implements FilterAddressedStoreClient {
   }
 
   /** A statement that fails costs only its own feature, which gets no id. */
-  async insertFeatures(chunks: readonly Chunk[]): Promise<ResultPage<string | undefined>> {
+  async insertFeatures(
+    chunks: readonly Chunk[],
+    onNewKey?: NewKeyListener,
+  ): Promise<ResultPage<string | undefined>> {
     checkIfIsArrayOf('featuresChunks', chunks, (name, chunk) =>
       checkIfIsObjectWithMethods(name, chunk, ['getGeometry', 'getProperties']),
     );
     const records = await Promise.all(chunks.map((chunk) => this.recordOf(chunk)));
-    const outcomes = await this.runAll('Insert', records);
-    const keys = outcomes.map(({ answer }, index) => this.keyOfNewRow(answer, records[index]!));
-    return { results: await Promise.all(keys), final: true };
+    const keys = (await this.startAll('Insert', records)).map(async (outcome, index) => {
+      const key = await this.keyOfNewRow(await outcome, records[index]!);
+      if (key !== undefined) onNewKey?.(index, key);
+      return key;
+    });
+    return { results: await allEnded(keys), final: true };
   }
 
   async updateFeatures(pairs: readonly ChunkAndFilter[]): Promise<{ final: true }> {
@@ -86,13 +99,13 @@ export class DbFeatureStoreClient implements FilterAddressedStoreClient {
       ...(await this.recordOf(featureChunk)),
       localId: this.localIdOf(await filter.toAsset()),
     }));
-    return succeeded(await this.runAll('Update', await Promise.all(records)));
+    return succeeded(await this.startAll('Update', await Promise.all(records)));
   }
 
   async deleteFeatures(filter: FilterModel): Promise<{ final: true }> {
     checkIfIsObjectWithMethods('filter', filter, ['toAsset']);
     const records = comparisonsIn(await filter.toAsset()).map((one) => ({ localId: this.localIdOf(one) }));
-    return succeeded(await this.runAll('Delete', records));
+    return succeeded(await this.startAll('Delete', records));
   }
 
   private async recordOf(chunk: Chunk): Promise<PlainRecord> {
@@ -125,7 +138,7 @@ export class DbFeatureStoreClient implements FilterAddressedStoreClient {
   }
 
   /** None runs unless all can be formed, and they start in the order given. */
-  private async runAll(kind: WriteKind, records: readonly PlainRecord[]): Promise<Outcome[]> {
+  private async startAll(kind: WriteKind, records: readonly PlainRecord[]): Promise<Promise<Outcome>[]> {
     const { table } = this;
     const { models, dbManager, queryProvider, executeQueryHandler: hooks } = this.inputs;
     const operation = kind.toLowerCase() as OperationType;
@@ -146,23 +159,32 @@ export class DbFeatureStoreClient implements FilterAddressedStoreClient {
         Promise.resolve(hooks[`after${kind}Success`](...about, result)).catch(
           logFailure(logger, 'A success hook'),
         );
-        return { answer: result };
+        return { answer: result, isWritten: true };
       } catch (error) {
         logger.warn(`A statement on the table ${table.tableName} or its hook failed`, error);
         const answer = await hooks[`after${kind}Fail`]?.(...about, error);
         // A success hook that throws does not undo the write.
-        return { answer: result ?? answer, error };
+        return { answer: result ?? answer, isWritten: result !== undefined, error };
       }
     };
-    return allEnded(statements.map(run));
+    if (kind !== 'Update') return statements.map(run);
+    // Those of one row take turns, or a slow hook would let an older value land last.
+    const turns = new KeyedQueue();
+    return statements.map((statement, index) =>
+      turns.run(String(records[index]!.localId), () => run(statement, index)),
+    );
   }
 
   /** The database tells a row's number, which is its key only where that is the table's integer key. */
-  private async keyOfNewRow(answer: unknown, record: PlainRecord): Promise<string | undefined> {
-    if (isAbsent(answer)) return undefined;
+  private async keyOfNewRow(
+    { answer, isWritten }: Outcome,
+    record: PlainRecord,
+  ): Promise<string | undefined> {
+    const insertId = ownMember(answer, 'insertId') as number | undefined;
+    // The row that has the key of a refused one is another feature.
+    if (!isWritten && insertId === undefined) return undefined;
     const { table, inputs } = this;
     const { primaryKeyFieldName = '' } = table;
-    const insertId = ownMember(answer, 'insertId') as number | undefined;
     const { rowKey } = await inputs.recordsetSchemaProvider.getRecordsetSchema(table);
     if (isSameName(primaryKeyFieldName, rowKey)) return insertId?.toString();
 
@@ -185,8 +207,8 @@ function checkWritten(kind: WriteKind, result: SqlResultSet, { tableName }: Tabl
   return result;
 }
 
-function succeeded(outcomes: readonly Outcome[]): { final: true } {
-  const failure = outcomes.find(({ answer }) => isAbsent(answer));
+async function succeeded(outcomes: readonly Promise<Outcome>[]): Promise<{ final: true }> {
+  const failure = (await allEnded(outcomes)).find(({ answer }) => isAbsent(answer));
   if (failure) throw failure.error;
   return { final: true };
 }

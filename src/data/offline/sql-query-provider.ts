@@ -115,8 +115,29 @@ const asText = (value: unknown): string | null => (isAbsent(value) ? null : Stri
 
 const truthValues: Readonly<Record<string, string>> = { true: '1', false: '0' };
 
-function attributeValue(schema: QuerySchema, column: string, given: unknown): SqlStatement {
+/** As SQLite's `hex` writes them. None of a text that is no Base64. */
+function bytesAsHex(base64: string): string | null {
+  try {
+    return atob(base64)
+      .replace(/./gs, (byte) => byte.charCodeAt(0).toString(16).padStart(2, '0'))
+      .toUpperCase();
+  } catch {
+    return null;
+  }
+}
+
+function attributeValue(
+  schema: QuerySchema,
+  column: string,
+  given: unknown,
+  isInsert: boolean,
+): SqlStatement {
   const text = asText(given);
+  if (!isInsert && text !== null && schema.isBinary(column)) {
+    // Bytes are read as Base64 text. When that comes back as it was, they must stay bytes.
+    const stored = identifier(column);
+    return sql`CASE WHEN typeof(${stored}) = 'blob' AND hex(${stored}) = ${bytesAsHex(text)} THEN ${stored} ELSE ${text} END`;
+  }
   // Other tools read the text "true" as false.
   const truth = text !== null && schema.isBoolean(column) ? ownMember(truthValues, text) : undefined;
   return sql`${(truth as string | undefined) ?? text}`;
@@ -135,7 +156,7 @@ function assignmentsOf({ table, schema, record }: Writing, { isInsert }: { isIns
       assignments.set(schema.column(table.remoteId), sql`${asText(given)}`);
     } else if (isInsert || key !== 'localId') {
       for (const column of schema.attributeColumns(key)) {
-        assignments.set(column, attributeValue(schema, column, given));
+        assignments.set(column, attributeValue(schema, column, given, isInsert));
       }
     }
   }

@@ -92,6 +92,7 @@ export interface RecordsetSchema {
   /** In the table's order and spelling. */
   readonly columns: readonly string[];
   readonly booleanColumns: readonly string[];
+  readonly binaryColumns: readonly string[];
   /** The integer key, by which a spatial index names rows. */
   readonly rowKey: string | undefined;
   /** The tables of the spatial indexes that the file has for this table, and perhaps for others. */
@@ -121,10 +122,13 @@ async function readSchema(database: Database, name: string): Promise<RecordsetSc
   checkThat(columns.length > 0, `the database has no table ${name}`);
   const [key, ...otherKeys] = columns.filter(({ pk }) => pk !== 0);
   const hasRowKey = otherKeys.length === 0 && isSameName('integer', String(key?.type));
+  const declaredAs = (pattern: RegExp) =>
+    columns.filter(({ type }) => pattern.test(String(type))).map((column) => String(column.name));
   return {
     name,
     columns: columns.map((column) => String(column.name)),
-    booleanColumns: columns.filter(({ type }) => /^bool/i.test(String(type))).map(({ name }) => String(name)),
+    booleanColumns: declaredAs(/^bool/i),
+    binaryColumns: declaredAs(/^blob/i),
     rowKey: hasRowKey ? String(key?.name) : undefined,
     spatialIndexes: indexes.map((index) => String(index.name)),
   };
@@ -187,6 +191,10 @@ export class QuerySchema {
 
   isBoolean(column: string): boolean {
     return this.schema.booleanColumns.includes(column);
+  }
+
+  isBinary(column: string): boolean {
+    return this.schema.binaryColumns.includes(column);
   }
 
   /** The column of that name or alias. */

@@ -6,7 +6,7 @@ import { BlobModel } from '../blobs/blob-model';
 import type { BlobStore } from '../blobs/blob-store';
 import type { LocalRemoteIdPair } from '../changes/change-handle';
 import type { Chunk } from '../changes/feature-chunk';
-import type { ChunkPair, FeatureStore, FilterModel } from './store';
+import type { ChunkPair, FeatureStore, FilterModel, NewIdListener } from './store';
 
 /** What must happen to the files of features before the features are written. */
 export interface BlobClient {
@@ -27,9 +27,12 @@ export class BlobFeatureStore implements FeatureStore {
     return this.featureStore.getFeatures(filter, options);
   }
 
-  async insertFeatures(pairs: readonly ChunkPair[]): Promise<readonly LocalRemoteIdPair[]> {
+  async insertFeatures(
+    pairs: readonly ChunkPair[],
+    onNewId?: NewIdListener,
+  ): Promise<readonly LocalRemoteIdPair[]> {
     await this.client.insertFeatures(chunksOf('featureChunksAndLocalIdPairs', pairs));
-    return this.featureStore.insertFeatures(pairs);
+    return this.featureStore.insertFeatures(pairs, onNewId);
   }
 
   async updateFeatures(pairs: readonly ChunkPair[]): Promise<readonly LocalRemoteIdPair[]> {

@@ -56,7 +56,12 @@ async function withJoin(known: Record<string, Properties> = {}) {
   const model = await describe('join');
   const handle = await data.changeHandleTransitorySetManager.getItem(model);
   handle.addBaseFeatures(Object.entries(known).map(([id, properties]) => featureOf(id, properties)));
-  return { writes, repository: await data.featureRepositoryProvider.getByMoniker(await model.getMoniker!()) };
+  const repository = await data.featureRepositoryProvider.getByMoniker(await model.getMoniker!());
+  const givenIds: string[] = [];
+  repository.on('ids-given-before-failure', (_event, pairs) =>
+    givenIds.push(...pairs.map(({ localId, remoteId }) => `${localId} is ${remoteId}`)),
+  );
+  return { writes, givenIds, repository };
 }
 
 it.each([
@@ -102,12 +107,46 @@ it.each<[string, Properties, Chunk, unknown[], string?]>([
   },
 );
 
+const pair = (id: string, properties: Properties) => ({
+  id,
+  featureChunk: new FeatureChunk(null, properties),
+});
+
+it('makes a missing partner once, also when a call updates its feature twice', async () => {
+  const id = '1__@rightIdStub';
+  const { repository, writes } = await withJoin({ [id]: { land: 'pl' } });
+  const pairs = await repository.updateFeatures([
+    pair(id, { country: 'older' }),
+    pair(id, { country: 'newer' }),
+  ]);
+  expect(pairs!.map(({ remoteId }) => remoteId)).toEqual(['1__lands9', '1__lands9']);
+  expect(writes).toEqual([
+    ['new lands', { name: 'older', code: 'pl' }],
+    ['lands lands9', { name: 'newer', code: 'pl' }],
+  ]);
+});
+
+it('tells the ids of the sides that were made before a failure', async () => {
+  const id = '1__@rightIdStub';
+  const { repository, givenIds } = await withJoin({ [id]: {} });
+  const inserts = [
+    pair('half', { country: 'refused' }),
+    pair('none', { town: 'refused' }),
+    pair('whole', {}),
+  ];
+  await expect(repository.insertFeatures(inserts)).rejects.toThrow('refused');
+  await expect(repository.updateFeature(pair(id, { town: 'refused', country: 'P' }))).rejects.toThrow(
+    'refused',
+  );
+  expect(givenIds.toSorted()).toEqual([
+    `${id} is 1__lands9`,
+    'half is towns9__@rightIdStub',
+    'whole is towns9__lands9',
+  ]);
+});
+
 it('writes nothing that it cannot place or link, and no right side after a left one that failed', async () => {
   const { repository, writes } = await withJoin();
-  const pair = (id: string, properties: Properties) => ({
-    id,
-    featureChunk: new FeatureChunk(null, properties),
-  });
   await expect(
     repository.updateFeatures([pair('1__2', { town: 'T' }), pair('3__4', { size: 1 })]),
   ).rejects.toThrow('no alias of the join names the attribute size');

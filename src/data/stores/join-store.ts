@@ -2,6 +2,7 @@ import type { Properties } from '../../geo';
 import { checkThat } from '../../kernel/checks';
 import { ownMember } from '../../kernel/objects';
 import { allEnded } from '../../kernel/promises';
+import { KeyedQueue } from '../../kernel/queues';
 import type { Models } from '../../model/models';
 import type { DescriptionAsset } from '../../services';
 import type { LocalRemoteIdPair } from '../changes/change-handle';
@@ -15,7 +16,7 @@ import {
   joinWfsIdParser,
   rightIdStub,
 } from '../recordsets/join';
-import type { ChunkPair, FeatureStore } from './store';
+import type { ChunkPair, FeatureStore, NewIdListener } from './store';
 import { checkPairs } from './wfst-store';
 import { geometryToWrite } from './written-parts';
 
@@ -57,43 +58,61 @@ export class JoinWfstFeatureStore implements FeatureStore {
     throw new Error('NotImplemented');
   }
 
-  async insertFeatures(pairs: readonly ChunkPair[]): Promise<LocalRemoteIdPair[]> {
-    return allEnded(this.splitAll(pairs).map((change) => this.insert(change)));
+  async insertFeatures(pairs: readonly ChunkPair[], onNewId?: NewIdListener): Promise<LocalRemoteIdPair[]> {
+    return allEnded(this.splitAll(pairs).map((change) => this.insert(change, onNewId)));
   }
 
-  async updateFeatures(pairs: readonly ChunkPair[]): Promise<LocalRemoteIdPair[]> {
-    return allEnded(this.splitAll(pairs).map((change) => this.update(change)));
+  /** Those of one feature take turns: an older value must not land last, nor a missing partner be made twice. */
+  async updateFeatures(pairs: readonly ChunkPair[], onNewId?: NewIdListener): Promise<LocalRemoteIdPair[]> {
+    const turns = new KeyedQueue();
+    const newIds = new Map<string, string>();
+    const noteNewId: NewIdListener = (pair) => {
+      newIds.set(pair.localId, pair.remoteId);
+      onNewId?.(pair);
+    };
+    const update = (change: SplitChange) =>
+      this.update(change, newIds.get(change.id) ?? change.id, noteNewId);
+    return allEnded(this.splitAll(pairs).map((change) => turns.run(change.id, () => update(change))));
   }
 
-  private async insert(change: SplitChange): Promise<LocalRemoteIdPair> {
+  private async insert(change: SplitChange, onNewId?: NewIdListener): Promise<LocalRemoteIdPair> {
     const { id } = change;
     const joinValue = await this.joinValueOf(change);
     const leftId = await writeOne(this.leftStore, 'insertFeatures', change.left, id);
-    const rightId = await writeOne(
-      this.rightStore,
-      'insertFeatures',
-      this.linked(change, joinValue ?? leftId),
-      id,
-    );
-    return { localId: id, remoteId: joinWfsIdParser.create(leftId, rightId) };
+    let pair = pairOf(id, leftId, rightIdStub);
+    try {
+      const rightChunk = this.linked(change, joinValue ?? leftId);
+      pair = pairOf(id, leftId, await writeOne(this.rightStore, 'insertFeatures', rightChunk, id));
+      return pair;
+    } finally {
+      onNewId?.(pair);
+    }
   }
 
-  private async update(change: SplitChange): Promise<LocalRemoteIdPair> {
+  private async update(
+    change: SplitChange,
+    storedId: string,
+    onNewId: NewIdListener,
+  ): Promise<LocalRemoteIdPair> {
     const { id, left, right } = change;
-    const { leftSourceId: leftId, rightSourceId: rightId } = joinWfsIdParser.parse(id);
+    const { leftSourceId: leftId, rightSourceId: rightId } = joinWfsIdParser.parse(storedId);
     checkThat(Boolean(leftId) && rightId !== undefined, `${id} is not the id of a joined feature`);
     const isNew = rightId === rightIdStub;
     const joinValue = hasMembers(right) ? await this.joinValueOf(change, { mustBeKnown: isNew }) : undefined;
     const rightChunk = this.linked(change, joinValue ?? (isNew ? leftId : undefined));
+    const writeRight = async () => {
+      if (!isNew) return writeOne(this.rightStore, 'updateFeatures', rightChunk, rightId);
+      const newId = await writeOne(this.rightStore, 'insertFeatures', rightChunk, rightId);
+      onNewId(pairOf(id, leftId, newId));
+      return newId;
+    };
     const ids = await allEnded([
       left.getGeometry() || hasMembers(left.getProperties())
         ? writeOne(this.leftStore, 'updateFeatures', left, leftId)
         : leftId,
-      hasMembers(right)
-        ? writeOne(this.rightStore, isNew ? 'insertFeatures' : 'updateFeatures', rightChunk, rightId)
-        : rightId,
+      hasMembers(right) ? writeRight() : rightId,
     ]);
-    return { localId: id, remoteId: joinWfsIdParser.create(...ids) };
+    return pairOf(id, ...ids);
   }
 
   /** All before any is written, so that an attribute which belongs nowhere leaves nothing half done. */
@@ -140,6 +159,11 @@ export class JoinWfstFeatureStore implements FeatureStore {
     return asJoinValue(value) === undefined ? undefined : value;
   }
 }
+
+const pairOf = (localId: string, leftId: string, rightId: string): LocalRemoteIdPair => ({
+  localId,
+  remoteId: joinWfsIdParser.create(leftId, rightId),
+});
 
 /** The first attribute of a source that has this alias. */
 const nameOf = (alias: string, aliases: Readonly<Record<string, string>> | undefined): string | undefined =>

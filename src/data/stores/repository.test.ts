@@ -39,7 +39,7 @@ test('one commit makes one call for each kind, with all that was asked for witho
   const answer = await transaction.commit();
 
   const inserts = ['b', 'a', ...ids].map(pair);
-  expect(store.insertFeatures).toHaveBeenCalledExactlyOnceWith(inserts);
+  expect(store.insertFeatures).toHaveBeenCalledExactlyOnceWith(inserts, expect.anything());
   expect(store.deleteFeatures).toHaveBeenCalledExactlyOnceWith(['z', 'y']);
   const [insert, update] = [await answerTo(inserts), [{ localId: 'c', remoteId: 'C' }]];
   expect(answer).toEqual({ insert, update, delete: ['z', 'y'] });
@@ -71,10 +71,10 @@ test('commits reach the store in turn', async () => {
   store.updateFeatures.mockReturnValueOnce(slow.promise);
   const writes = [repository.updateFeature(pair('older')), repository.updateFeature(pair('newer'))];
   await nextTask();
-  expect(store.updateFeatures).toHaveBeenCalledExactlyOnceWith([pair('older')]);
+  expect(store.updateFeatures).toHaveBeenCalledExactlyOnceWith([pair('older')], expect.anything());
   slow.resolve([]);
   await Promise.all(writes);
-  expect(store.updateFeatures).toHaveBeenLastCalledWith([pair('newer')]);
+  expect(store.updateFeatures).toHaveBeenLastCalledWith([pair('newer')], expect.anything());
 });
 
 test('no item calls no store, a listener that fails costs no write, and a handler takes the place of the store', async () => {

@@ -11,6 +11,7 @@ import {
   TransactionDecorator,
 } from '../../kernel/transactions';
 import type { QueryOptions } from '../../services';
+import type { LocalRemoteIdPair } from '../changes/change-handle';
 import type { ChunksAndIds, FeatureStore, FilterModel, StoreItems } from './store';
 
 /** Does nothing: what counts is that its calls are journalled. */
@@ -48,6 +49,11 @@ interface RepositoryEvents<Items extends StoreItems> {
   'features-inserted': readonly Items['answered'][];
   'features-updated': readonly Items['answered'][];
   'features-deleted': readonly Items['deleted'][];
+  /**
+   * A write has failed, but these features got their new ids before that. Sent again as they were, they would be
+   * stored twice; a joined one may still lack a side, which an update under its new id writes.
+   */
+  'ids-given-before-failure': readonly LocalRemoteIdPair[];
 }
 
 const events = {
@@ -124,8 +130,16 @@ export class FeatureRepository<Items extends StoreItems = ChunksAndIds> extends 
     const args = journal.filter(({ method }) => method.startsWith(kind)).flatMap((entry) => entry.args);
     const items = (await Promise.all(args)).flat();
     if (items.length === 0) return undefined;
-    const answer = await this.store[`${kind}Features`](items);
-    this.announce(events[kind], answer);
-    return answer;
+    const given: LocalRemoteIdPair[] = [];
+    try {
+      const answer = await (kind === 'delete'
+        ? this.store.deleteFeatures(items)
+        : this.store[`${kind}Features`](items, (pair) => given.push(pair)));
+      this.announce(events[kind], answer);
+      return answer;
+    } catch (error) {
+      if (given.length > 0) this.announce('ids-given-before-failure', given);
+      throw error;
+    }
   }
 }

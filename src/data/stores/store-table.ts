@@ -1,4 +1,4 @@
-import { Factory } from '../../kernel/factories';
+import { Factory, type FactoryPattern } from '../../kernel/factories';
 import type { Models } from '../../model/models';
 import type { DescriptionAsset, Services } from '../../services';
 import type { BlobStore } from '../blobs/blob-store';
@@ -54,6 +54,15 @@ function createClientFactory(inputs: StoreTableInputs): Factory<StoreClient> {
   ]);
 }
 
+/** A query has the moniker of its source, and may be all that the legend shows of it: that source's store writes. */
+function withQueries<Store>(rows: readonly FactoryPattern<Store>[]): Factory<Store> {
+  const stores: Factory<Store> = new Factory([
+    ...rows,
+    { pattern: described(['query']), creator: ({ source }) => stores.create(source) },
+  ]);
+  return stores;
+}
+
 /** Which store writes to which description. The first row that matches wins; what none can write fails. */
 export function createStoreFactory(inputs: StoreTableInputs): Factory<FeatureStore<StoreItems>> {
   const { filterConverter, wfsFeatureTypeMetadataProvider } = inputs.services;
@@ -76,9 +85,9 @@ export function createStoreFactory(inputs: StoreTableInputs): Factory<FeatureSto
   };
   const wholeSet = (source: DescriptionAsset) =>
     new SimpleFeatureStore(clients.create(source) as WholeSetStoreClient);
-  const sides = new Factory<FeatureStore>(wfsRows);
+  const sides = withQueries<FeatureStore>(wfsRows);
   const join = (source: DescriptionAsset) => new JoinWfstFeatureStore(source, sides.create, inputs);
-  return new Factory<FeatureStore<StoreItems>>([
+  return withQueries<FeatureStore<StoreItems>>([
     ...inputs.extendedFeatureStoreFactoryPatterns,
     { pattern: described(['dbFeatureType'], 'db'), creator: table },
     {

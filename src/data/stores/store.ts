@@ -37,10 +37,21 @@ export interface WholeFeatures extends StoreItems {
   readonly deleted: Feature;
 }
 
+/** Hears at once of each feature that is stored under a new id: the call may still fail for another one. */
+export type NewIdListener = (pair: LocalRemoteIdPair) => void;
+/** The same, by the chunk's position. */
+export type NewKeyListener = (index: number, key: string) => void;
+
 export interface FeatureStore<Items extends StoreItems = ChunksAndIds> {
   getFeatures(filter?: FilterModel, options?: QueryOptions): Promise<readonly Feature[]>;
-  insertFeatures(items: readonly Items['written'][]): Promise<readonly Items['answered'][]>;
-  updateFeatures(items: readonly Items['written'][]): Promise<readonly Items['answered'][]>;
+  insertFeatures(
+    items: readonly Items['written'][],
+    onNewId?: NewIdListener,
+  ): Promise<readonly Items['answered'][]>;
+  updateFeatures(
+    items: readonly Items['written'][],
+    onNewId?: NewIdListener,
+  ): Promise<readonly Items['answered'][]>;
   deleteFeatures(items: readonly Items['deleted'][]): Promise<readonly Items['deleted'][]>;
 }
 
@@ -63,7 +74,10 @@ export interface ChunkAndFilter {
 export interface FilterAddressedStoreClient {
   getFeatures(filter?: FilterModel, options?: QueryOptions): Promise<ResultPage>;
   /** Answers the id of each chunk's feature, in the order given; none for one that was not written. */
-  insertFeatures(chunks: readonly Chunk[]): Promise<ResultPage<string | undefined>>;
+  insertFeatures(
+    chunks: readonly Chunk[],
+    onNewKey?: NewKeyListener,
+  ): Promise<ResultPage<string | undefined>>;
   updateFeatures(pairs: readonly ChunkAndFilter[]): Promise<{ readonly final: boolean }>;
   deleteFeatures(filter: FilterModel): Promise<{ readonly final: boolean }>;
 }

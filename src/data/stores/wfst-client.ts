@@ -9,7 +9,7 @@ import {
   type Services,
 } from '../../services';
 import type { Chunk } from '../changes/feature-chunk';
-import type { ChunkAndFilter, FilterAddressedStoreClient, FilterModel } from './store';
+import type { ChunkAndFilter, FilterAddressedStoreClient, FilterModel, NewKeyListener } from './store';
 import { attributesToWrite, geometryToWrite } from './written-parts';
 
 export interface WfstClientInputs {
@@ -46,10 +46,10 @@ export class WfstFeatureStoreClient implements FilterAddressedStoreClient {
     return download();
   }
 
-  async insertFeatures(chunks: readonly Chunk[]): Promise<ResultPage<string>> {
+  async insertFeatures(chunks: readonly Chunk[], onNewKey?: NewKeyListener): Promise<ResultPage<string>> {
     checkThat(Array.isArray(chunks), 'featuresChunks must be an array');
     const entries = chunks.map((chunk) => this.entryOf(chunk));
-    return { results: await (await this.writer()).insert(entries), final: true };
+    return { results: await (await this.writer()).insert(entries, onNewKey), final: true };
   }
 
   async updateFeatures(pairs: readonly ChunkAndFilter[]): Promise<{ final: true }> {

@@ -11,7 +11,13 @@ import type { Pending } from '../../kernel/promises';
 import type { ExpressionOperandModel } from '../../model/filters/operands';
 import type { DescriptionAsset, FilterConverter, QueryOptions } from '../../services';
 import type { LocalRemoteIdPair } from '../changes/change-handle';
-import type { ChunkPair, FeatureStore, FilterAddressedStoreClient, FilterModel } from './store';
+import type {
+  ChunkPair,
+  FeatureStore,
+  FilterAddressedStoreClient,
+  FilterModel,
+  NewIdListener,
+} from './store';
 
 export interface KeyMetadataProvider {
   get(source: DescriptionAsset): Pending<{ readonly primaryKeyFieldName: string }>;
@@ -49,9 +55,12 @@ export class WfstFeatureStore implements FeatureStore {
     return (await this.client.getFeatures(filter, options)).results;
   }
 
-  async insertFeatures(pairs: readonly ChunkPair[]): Promise<LocalRemoteIdPair[]> {
+  async insertFeatures(pairs: readonly ChunkPair[], onNewId?: NewIdListener): Promise<LocalRemoteIdPair[]> {
     checkPairs(pairs);
-    const { results } = await this.client.insertFeatures(pairs.map(({ featureChunk }) => featureChunk));
+    const { results } = await this.client.insertFeatures(
+      pairs.map(({ featureChunk }) => featureChunk),
+      (index, remoteId) => onNewId?.({ localId: pairs[index]!.id, remoteId }),
+    );
     return pairs.map(({ id }, index) => ({ localId: id, remoteId: results[index] }) as LocalRemoteIdPair);
   }
 

@@ -93,6 +93,15 @@ describe('a GeoJSON file', () => {
     expect(fetch.mock.lastCall![1].body).toContain(long);
   });
 
+  it('keeps them in a feature of which something else is changed', async () => {
+    const { fetch, open } = withFile([]);
+    const content = '[{"type":"Feature","id":1,"properties":{"serial":9007199254740993},"geometry":null}]';
+    fetch.mockImplementation(async () => new Response(content));
+    const recordset = await open();
+    await recordset.updateRecord((await readAll(recordset))[0]!, new FeatureChunk(null, { name: 'new' }));
+    expect(fetch.mock.lastCall![1].body).toContain('{"serial":9007199254740993,"name":"new"}');
+  });
+
   it('changes of an updated feature only what the chunk has', async () => {
     const { server, open } = withFile([...odd, stored(7)]);
     const recordset = await open();
@@ -195,7 +204,13 @@ describe('memory', () => {
     ]);
   });
 
-  it('holds the features of the storage service, which its layers read', async () => {
+  it.each([
+    ['itself', 'notes'],
+    [
+      'through a query',
+      { id: 'some', type: 'query', source: 'notes', filter: { operator: 'and', operands: [] } },
+    ],
+  ])('holds the features of the storage service, which the legend shows %s', async (_name, shown) => {
     const source = {
       id: 'notes',
       type: 'wfsFeatureType',
@@ -206,7 +221,7 @@ describe('memory', () => {
       service: { id: 'storage', type: 'kvsService', storageId: 'storage' },
     };
     const { data, describe, show } = createDataContext({ featureSourceDescriptions: [source] });
-    await show('notes');
+    await show(shown);
     const recordset = await data.recordsetManager.getRecordset(
       describe({ type: 'query', source: 'notes', filter: { operator: 'and', operands: [] } }),
     );

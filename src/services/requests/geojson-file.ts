@@ -8,9 +8,10 @@ import {
   transformFeatures,
 } from '../../geo';
 import { GeoJsonToInternal, InternalToGeoJson, readableFeatures } from '../../geo/formats';
-import { isPlainObject, type PlainObject } from '../../kernel/checks';
+import { isObject, isPlainObject, type PlainObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { beginsAsPage, createHttpClient, failFromStatus } from '../../kernel/http';
+import { isEqual, ownMember } from '../../kernel/objects';
 import { SerialQueue } from '../../kernel/queues';
 import { asTextOrValue } from './answers';
 
@@ -51,6 +52,19 @@ function parseVerbatim(text: string): unknown {
   return JSON.parse(text, (_key, value, context?: { source?: string }) =>
     /^-?\d{16,}$/.test(context?.source ?? '') ? rawJSON(context!.source!) : value,
   );
+}
+
+/** A value that is still what was read goes back as it came, with the digits that the reading rounded off. */
+function keepingDigits(
+  properties: StoredFeature['properties'],
+  stored: unknown,
+): StoredFeature['properties'] {
+  const entries = Object.entries(properties ?? {}).map(([name, value]) => {
+    const before = ownMember(stored, name);
+    const isUnchanged = isObject(before) && isEqual(JSON.parse(JSON.stringify(before)), value);
+    return [name, isUnchanged ? before : value];
+  });
+  return Object.fromEntries(entries);
 }
 
 function withUsableId({ id, ...feature }: StoredFeature): GeoJson.Feature {
@@ -153,6 +167,11 @@ export class GeoJsonFile {
         id: feature.getId() ?? undefined,
         crs: { type: 'name', properties: { name: this.crs.getCode() } },
       } as Partial<StoredFeature>);
-    return { ...members, type: 'Feature', properties: own!.properties, geometry: kept ?? own!.geometry };
+    return {
+      ...members,
+      type: 'Feature',
+      properties: keepingDigits(own!.properties, members.properties),
+      geometry: kept ?? own!.geometry,
+    };
   }
 }

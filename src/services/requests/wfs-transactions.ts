@@ -126,14 +126,18 @@ const elementsAt = (root: Element, ...path: string[]): Element[] =>
   );
 
 /** Services make their ids of the type's name and the key: "roads.17", or "roads__17". */
-function keyOf(id: string): string {
-  const separator = ['.', '__'].find((each) => id.includes(each));
+function keyOf(id: string, typeName: string): string {
+  const separators = ['.', '__'];
+  // A key may hold a separator itself, and its last piece be the key of another feature.
+  const start = separators.map((each) => typeName + each).find((each) => id.startsWith(each));
+  if (start !== undefined) return id.slice(start.length);
+  const separator = separators.find((each) => id.includes(each));
   if (separator === undefined) throw new Error('InvalidState: Invalid fid format');
   return id.slice(id.lastIndexOf(separator) + separator.length);
 }
 
 /** Fails with the service's own words where it refuses anything, whatever it counts as done beside that. */
-export function readTransactionAnswer(version: string, answer: unknown): TransactionResult {
+export function readTransactionAnswer(version: string, answer: unknown, typeName: string): TransactionResult {
   const { id } = rowOf(dialects, version);
   checkIfIsNonEmptyString('response', answer);
   throwIfExceptionReport(answer);
@@ -158,7 +162,7 @@ export function readTransactionAnswer(version: string, answer: unknown): Transac
     totalDeleted: total('totalDeleted'),
     insertResults: inserted.map((feature) => ({
       handle: feature.getAttribute('handle') ?? undefined,
-      featureId: keyOf(elementsAt(feature, id.element)[0]?.getAttribute(id.attribute) ?? ''),
+      featureId: keyOf(elementsAt(feature, id.element)[0]?.getAttribute(id.attribute) ?? '', typeName),
     })),
   };
 }

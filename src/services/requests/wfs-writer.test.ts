@@ -134,6 +134,7 @@ test.each<[keyof typeof writes, unknown, unknown]>([
   ['delete', summary('<totalDeleted>0</totalDeleted>'), 'done'],
   ['insert', new Blob([inserted('a.b__3')], { type: 'application/vnd.ogc.wfs' }), ['b__3']],
   ['insert', inserted('join__42'), ['42']],
+  ['insert', inserted('inspections.2026.17'), ['2026.17']],
   ['insert', inserted('42'), 'InvalidState: Invalid fid format'],
   ['insert', inserted('roads.'), 'InvalidResponse: The service gave the new feature no id'],
   [
@@ -155,7 +156,7 @@ test('an answer tells its totals as texts, and its features with their handles',
   const answer = `<w:TransactionResponse xmlns:w="urn:w" xmlns:f="urn:f"><w:TransactionSummary>
     <w:totalInserted>2</w:totalInserted><w:totalUpdated>0</w:totalUpdated></w:TransactionSummary>
     <w:InsertResults>${features.join('')}</w:InsertResults></w:TransactionResponse>`;
-  expect(readTransactionAnswer('2.0.0', answer)).toEqual({
+  expect(readTransactionAnswer('2.0.0', answer, 'roads')).toEqual({
     totalInserted: '2',
     totalUpdated: '0',
     insertResults: [

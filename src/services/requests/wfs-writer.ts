@@ -57,15 +57,19 @@ class WfsWriter {
     private readonly inputs: WfsWriterInputs,
   ) {}
 
-  /** Answers the keys that the service gave, in the order of the entries. */
-  async insert(entries: readonly FeatureEntry[]): Promise<string[]> {
+  /** Answers the keys that the service gave, in the order of the entries. The listener hears each as it comes. */
+  async insert(
+    entries: readonly FeatureEntry[],
+    onNewKey?: (index: number, key: string) => void,
+  ): Promise<string[]> {
     const prepared = entries.map(async (entry) =>
       this.prepare({ kind: 'insert', ...(await this.contentOf(entry)) }),
     );
     return allEnded(
-      (await Promise.all(prepared)).map(async (send) => {
+      (await Promise.all(prepared)).map(async (send, index) => {
         const key = (await send()).insertResults[0]?.featureId;
         if (!key) throw new Error('InvalidResponse: The service gave the new feature no id');
+        onNewKey?.(index, key);
         return key;
       }),
     );
@@ -105,7 +109,7 @@ class WfsWriter {
       const body = await client(request).catch((error: unknown) => {
         throw connectionError(failures[operation.kind], error);
       });
-      return readTransactionAnswer(version, await asTextOrValue(body));
+      return readTransactionAnswer(version, await asTextOrValue(body), naming.typeName);
     };
   }
 
