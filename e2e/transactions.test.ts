@@ -73,6 +73,10 @@ const commit = (source: string, ...edits: Edit[]) =>
       for (const event of ['features-inserted', 'features-updated', 'features-deleted'] as const) {
         repository.once(event, () => events.push(event));
       }
+      let idsBeforeFailure: string[] | undefined;
+      repository.once('ids-given-before-failure', (_event, pairs) => {
+        idsBeforeFailure = pairs.map(({ remoteId }) => remoteId);
+      });
       const { modifier, transaction } = await repository.openTransaction();
       for (const { kind, id, properties, shape } of edits) {
         const geometry =
@@ -89,7 +93,7 @@ const commit = (source: string, ...edits: Edit[]) =>
       }
       const outcome: { ids?: string[] | undefined; failure?: string } = await transaction.commit().then(
         ({ insert }) => ({ ids: insert?.map(({ remoteId }) => remoteId) }),
-        (error: Error) => ({ failure: error.message }),
+        (error: Error) => ({ failure: error.message, ids: idsBeforeFailure }),
       );
       return { ...outcome, events: events.sort() };
     },
@@ -246,6 +250,23 @@ describe('a commit fails without an event, and the next one works', () => {
     expect(outcome).toEqual({ failure: expect.stringContaining(failure), events: [] });
     await tryAgain();
   });
+});
+
+it('an insert that is stored beside a refused one tells its id', async () => {
+  await open();
+  const insert = (population: unknown): Edit => ({
+    kind: 'insert',
+    id: 'new',
+    shape: point,
+    properties: { name, population },
+  });
+  const outcome = await commit('files', insert('many'), insert(12));
+  expect(outcome).toEqual({
+    failure: expect.stringContaining('whole number'),
+    ids: [expect.any(String)],
+    events: [],
+  });
+  expect((await stored('places', outcome.ids![0]!))!.properties.population).toBe(12);
 });
 
 it('a photo is at its service before its feature is', async () => {

@@ -36,6 +36,7 @@ export function createOffline({
     { pattern: described(['query', 'dbFeatureType'], 'db'), creator },
     { pattern: described(['query', 'query', 'dbFeatureType'], 'db'), creator },
     { pattern: described(['query', 'blob', 'dbFeatureType'], 'db'), creator },
+    { pattern: described(['query', 'query', 'blob', 'dbFeatureType'], 'db'), creator },
   ];
   const dbStoreInputs: DbStoreInputs = {
     models,

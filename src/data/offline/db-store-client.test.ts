@@ -207,14 +207,15 @@ const media = {
   },
   source: tableOf('hydrants'),
 };
-const someOf = (source: PlainObject) => ({ id: 'some', ...query(source, box([0, 0, 1, 1])) });
+const someOf = (source: PlainObject) => ({ id: 'some', ...query(source, box([-90, -180, 90, 180])) });
 
 it.each([
   ['a source with media, of which it uploads nothing', media],
   ['a query over that', someOf(media)],
   ['a query over the table', someOf(tableOf('hydrants'))],
-])('writes to a table that the legend shows as %s', async (ref, shown) => {
-  const { updateFeature } = await open(shown);
+])('writes to and reads a table that the legend shows as %s', async (ref, shown) => {
+  const { updateFeature, readBox } = await open(shown);
   await updateFeature(pair('1', { ref }));
-  expect(await database.select('SELECT ref FROM hydrants WHERE fid = 1')).toEqual([{ ref }]);
+  const features = await readBox([-90, -180, 90, 180]);
+  expect(features.find((feature) => feature.getId() === '1')?.getProperties().ref).toBe(ref);
 });

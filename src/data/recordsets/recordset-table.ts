@@ -47,6 +47,7 @@ export function createRecordsetFactory({
     { pattern: described(['query', 'wfsFeatureType'], 'wfsService'), creator: wfs },
     { pattern: described(['query', 'blob', 'wfsFeatureType'], 'wfsService'), creator: wfs },
     { pattern: described(['query', 'query', 'wfsFeatureType'], 'wfsService'), creator: wfs },
+    { pattern: described(['query', 'query', 'blob', 'wfsFeatureType'], 'wfsService'), creator: wfs },
     { pattern: described(['merge']), creator: MergeRecordsetCreator },
     { pattern: described(['wmsFeature', 'query', 'wmsLayer']), creator: wms },
     {

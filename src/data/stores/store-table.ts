@@ -64,7 +64,7 @@ function withQueries<Store>(rows: readonly FactoryPattern<Store>[]): Factory<Sto
 }
 
 /** Which store writes to which description. The first row that matches wins; what none can write fails. */
-export function createStoreFactory(inputs: StoreTableInputs): Factory<FeatureStore<StoreItems>> {
+function createStoreFactory(inputs: StoreTableInputs): Factory<FeatureStore<StoreItems>> {
   const { filterConverter, wfsFeatureTypeMetadataProvider } = inputs.services;
   const clients = createClientFactory(inputs);
   const wfst = (source: DescriptionAsset) => {

@@ -21,6 +21,7 @@ export const QueryFsdProcessor =
     checkIfIsObject('crs', crs);
     const inner = nested?.type === 'query' ? nested.filter : undefined;
     const filter: FilterAsset = inner ? { operator: 'and', operands: [own, inner] } : own;
-    const source = nested?.service ? nested : (nested?.source ?? nested);
+    const within = nested?.service ? nested : (nested?.source ?? nested);
+    const source = within?.type === 'blob' ? within.source : within;
     return { ...queryFsd, source, filter: await transformFilterGeometries(filter, crs) };
   };
