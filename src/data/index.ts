@@ -3,6 +3,7 @@ export { type BlobStore, blobCacheFolder } from './blobs/blob-store';
 export { FeatureSetChangeAccumulator } from './changes/change-accumulator';
 export type * from './changes/change-handle';
 export type * from './changes/change-handles';
+export type { ChangeShare } from './changes/change-share';
 export { type Chunk, FeatureChunk } from './changes/feature-chunk';
 export { FeatureSetChangeHandle } from './changes/feature-set-change-handle';
 export { createData, type Data, type DataInputs } from './compose';

@@ -76,11 +76,11 @@ async function edit(attributes: PlainObject, ...features: Properties[]) {
       Object.fromEntries(chunks.map(({ featureId, chunk }) => [featureId, chunk.getProperties()])),
     );
   });
-  const show = async () => {
+  const show = async (shower = controller) => {
     const found = features.map((properties, index) =>
       opened.found('A', `${index + 1}`, properties, attributes),
     );
-    await controller.showPanel(await Promise.all(found));
+    await shower.showPanel(await Promise.all(found));
     await nextTask();
   };
   await show();
@@ -298,6 +298,27 @@ describe('edits', () => {
     type('name', 'Ash');
     await press('Clear');
     expect([input('name').value, input('by').value]).toEqual(['Elm', 'ann']);
+  });
+
+  it('outlast the closing of the read-only panel, and can go on after it', async () => {
+    const { type, press, show, controller, commits, readPanel } = await edit(
+      { name: { type: 'text' } },
+      {},
+      {},
+    );
+    const lookAndClose = async () => {
+      await show(readPanel.featureAttributesController);
+      await readPanel.featureAttributesController.hidePanel();
+    };
+    type('name', 'Oak');
+    await controller.hidePanel();
+    await lookAndClose();
+    await show();
+    await lookAndClose();
+    await press('Next feature');
+    type('name', 'Ash');
+    await press('Accept');
+    expect(commits).toEqual([{ 1: { name: 'Oak' }, 2: { name: 'Ash' } }]);
   });
 
   it('stay when Escape leaves their field, and only the next one is for the panel', async () => {

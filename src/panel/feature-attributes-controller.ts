@@ -1,4 +1,4 @@
-import { type Chunk, type CombinedFeatureSetChangeHandle, FeatureReference } from '../data';
+import { type ChangeShare, type Chunk, type CombinedFeatureSetChangeHandle, FeatureReference } from '../data';
 import type { Feature } from '../geo';
 import type { FeatureWithTypeMetadata } from '../interaction/feature-info/completion';
 import { checkIfIsObjectWithMethods, checkThat, hasMethod, isAbsent, isObject } from '../kernel/checks';
@@ -54,9 +54,11 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   /** Sources whose features others have replaced in the open panel. Their edits last as long as it does. */
   private formerMonikers: readonly string[] = [];
   private hiding: Promise<unknown> = Promise.resolve();
+  private readonly share: ChangeShare;
 
   constructor(private readonly inputs: FeatureAttributesInputs) {
     super('FeatureAttributesController');
+    this.share = inputs.combinedFeatureSetChangeHandle.createShare();
   }
 
   /**
@@ -88,7 +90,7 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
     await hidden;
   };
 
-  /** Drops the shown features, and all pending edits of their sources and of those that they replaced. */
+  /** Drops the shown features and those that they replaced, with this panel's edits. What others have edited stays. */
   readonly clear = (): Promise<void> => {
     this.clearings++;
     return this.dropFeatures();
@@ -121,7 +123,8 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   readonly updateFeature = async (featureReference: FeatureReference, featureChunk: Chunk): Promise<void> => {
     checkIfIsObjectWithMethods('featureChunk', featureChunk, ['getGeometry']);
     checkThat(isAbsent(featureChunk.getGeometry()), 'featureChunk must not contain geometry');
-    await this.changes.updateFeature(featureReference, featureChunk);
+    checkReference(featureReference);
+    await this.share.updateFeature(featureReference, featureChunk);
   };
 
   readonly clearChanges = async (): Promise<void> => {
@@ -170,7 +173,7 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
     const taken = await Promise.all(
       [...new Set(named.map(({ moniker }) => moniker))].map((moniker) => {
         const features = named.filter((record) => record.moniker === moniker).map(({ feature }) => feature);
-        return this.changes
+        return this.share
           .renewBaseFeatures(moniker, features)
           .then(() => moniker, logFailure(logger, `Showing the features of ${quoteMoniker(moniker)}`));
       }),
@@ -190,8 +193,8 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
   private async dropSources(monikers: readonly string[]): Promise<void> {
     await Promise.all(
       monikers.map((moniker) =>
-        this.changes
-          .clear(moniker)
+        this.share
+          .withdraw(moniker)
           .catch((error) => logger.warn(`The features of ${quoteMoniker(moniker)} stay`, error)),
       ),
     );

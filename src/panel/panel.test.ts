@@ -117,6 +117,7 @@ describe('the pages', () => {
       controller.updateFeature(reference('A', '1'), new FeatureChunk(null, { name: 'edited' }));
     expect([await show('A', 'first'), await show('A', 'second')]).toEqual(['first', 'second']);
     await edit();
+    await controller.updateFeature(reference('A', '1'), new FeatureChunk(null, { added: 1 }));
     await controller.clearChanges();
     expect(await show('A', 'third')).toBe('third');
     await edit();
@@ -178,6 +179,31 @@ describe('the controller', () => {
     await expect(controller.getFeatureByReference(reference('A', '1'))).rejects.toThrow(
       'not in base feature set',
     );
+  });
+
+  it('drops its own edits when it closes, and leaves those of others with their features', async () => {
+    const { controller, data, found } = await openPanel();
+    const handle = await data.featureSetChangeHandleProvider.getByMoniker(monikerOfLayer('A'));
+    handle.addBaseFeature(featureOf('not shown'));
+    handle.updateFeature('not shown', new FeatureChunk(null, { name: 'kept' }));
+    await controller.showPanel(await Promise.all(['moved', 'deleted', 'own'].map((id) => found('A', id))));
+    for (const id of ['moved', 'own']) {
+      await controller.updateFeature(reference('A', id), new FeatureChunk(null, { name: 'dropped' }));
+    }
+    handle.updateFeature('moved', new FeatureChunk(pointAt(7)));
+    handle.deleteFeature('deleted');
+    const created = handle.createFeature(featureOf('new'));
+    // A store may be writing this one.
+    const revision = handle.getCurrentRevision();
+
+    await controller.hidePanel();
+    expect(handle.getUpdatedFeatureChunks(revision)).toEqual([
+      { featureId: 'not shown', chunk: new FeatureChunk(null, { name: 'kept' }) },
+      { featureId: 'moved', chunk: new FeatureChunk(pointAt(7), {}) },
+    ]);
+    expect(handle.getDeletedFeatureIds(revision)).toEqual(['deleted']);
+    expect(handle.getCreatedFeatures(revision)).toEqual([created]);
+    expect(await data.combinedFeatureSetChangeHandle.hasFeature(reference('A', 'own'))).toBe(false);
   });
 
   it('takes edits back, and names the sources to commit', async () => {

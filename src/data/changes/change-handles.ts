@@ -8,15 +8,14 @@ import {
   isObject,
 } from '../../kernel/checks';
 import { Factory, monikerKeyExtractor } from '../../kernel/factories';
-import { isEqual, ownMember } from '../../kernel/objects';
 import { TransitorySetManager } from '../../kernel/transitory-sets';
 import type { FeatureSourceModel } from '../../model/sources/source-kit';
 import { monikerForLog } from '../../model/sources/source-kit';
 import type { FeatureReference } from '../feature-reference';
 import type { FeatureSourceDescriptionProvider } from '../feature-source-descriptions';
-import { idOf } from './base-set';
 import { FeatureSetChangeAccumulator } from './change-accumulator';
 import type { ChangeHandle } from './change-handle';
+import { ChangeShare, editedPropertyNames } from './change-share';
 import type { Chunk } from './feature-chunk';
 import { FeatureSetChangeHandle } from './feature-set-change-handle';
 
@@ -83,32 +82,11 @@ export class CombinedFeatureSetChangeHandle {
   readonly addBaseFeatures = async (moniker: string, features: readonly Feature[]): Promise<void> =>
     (await this.handleOf(moniker)).addBaseFeatures(features);
 
-  /** Adds them, and lets each replace the copy that is there, unless that one has pending edits. */
-  readonly renewBaseFeatures = async (moniker: string, features: readonly Feature[]): Promise<void> => {
-    const handle = await this.handleOf(moniker);
-    const held = new Set(handle.getBaseFeatureSet().map(idOf));
-    const revision = handle.getCurrentRevision();
-    const edited = new Set([
-      ...handle.getCreatedFeatures(revision).map(idOf),
-      ...handle.getUpdatedFeatureChunks(revision).map(({ featureId }) => featureId),
-      ...handle.getDeletedFeatureIds(revision),
-    ]);
-    handle.removeBaseFeatures(features.map(idOf).filter((id) => held.has(id) && !edited.has(id)));
-    handle.addBaseFeatures(features);
-  };
+  /** For one of several that work on the same sources, such as a panel. */
+  readonly createShare = (): ChangeShare => new ChangeShare((moniker) => this.handleOf(moniker));
 
-  /** The properties in which the feature differs from its base. Null and none are the same here. */
-  readonly getEditedPropertyNames = async (reference: Reference): Promise<string[]> => {
-    const handle = await this.handleOf(monikerOf(reference));
-    const id = reference.getFeatureId();
-    const base = handle.getBaseFeatureSet().find((feature) => idOf(feature) === id);
-    const edited = base && handle.getReducedFeature(id, handle.getCurrentRevision());
-    if (!base || !edited) return [];
-    const [before, now] = [base.getProperties(), edited.getProperties()];
-    return Object.keys({ ...before, ...now }).filter(
-      (name) => !isEqual(ownMember(before, name) ?? null, ownMember(now, name) ?? null),
-    );
-  };
+  readonly getEditedPropertyNames = async (reference: Reference): Promise<string[]> =>
+    editedPropertyNames(await this.handleOf(monikerOf(reference)), reference.getFeatureId());
 
   /** Null when it is deleted. */
   readonly getReducedFeatureAtLatestRevision = async (reference: Reference): Promise<Feature | null> => {

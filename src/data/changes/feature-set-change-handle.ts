@@ -40,6 +40,12 @@ export class FeatureSetChangeHandle extends BaseFeatureSet implements ChangeHand
     this.announceHistory();
   }
 
+  /** Forgets what these revisions changed, whatever came after them. They stay valid: a store may be writing one. */
+  dropChanges(revisions: ReadonlySet<string>): void {
+    this.stack = this.stack.map((entry) => (revisions.has(entry.revisionId) ? { ...entry, ids: [] } : entry));
+    this.announceHistory();
+  }
+
   clearBaseFeatureSet(): void {
     this.restoreToRevision(this.baseRevision);
     this.features.clear();

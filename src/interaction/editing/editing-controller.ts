@@ -98,7 +98,7 @@ export class SingleGeometryEditingController extends AnnouncingSource<{ 'is-modi
     if (edit === undefined) return;
     const { feature, changeHandle, manipulator } = edit;
     const geometry = manipulator.getGeometry();
-    // The feature panel empties the change handle when it closes, which may be after the start.
+    // A panel that closes takes its unedited features out of the change handle, which may be after the start.
     changeHandle.addBaseFeature(feature);
     changeHandle.updateFeature(feature.getId()!, new FeatureChunk(geometry));
     const isModified = !areEqual(geometry, feature.getGeometry());
