@@ -1,3 +1,4 @@
+import { withoutQuery } from './addresses';
 import { checkThat } from './checks';
 import { errorText } from './errors';
 import { throwIfExceptionReport } from './xml';
@@ -263,9 +264,13 @@ export const withHeaders =
         : { ...request, headers: overlay(request.headers ?? {}, await customHeaders) },
     );
 
-/** Joins two parts of an address with exactly one "/". */
-export const joinPath = (base: string, path: string): string =>
-  base === '' || path === '' ? base + path : `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
+/** Joins two parts of an address with exactly one "/". The base's query, which may hold a key, stays at the end. */
+export function joinPath(base: string, path: string): string {
+  if (base === '' || path === '') return base + path;
+  const joined = `${withoutQuery(base).replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
+  const query = /^[^?#]*\?([^#]+)/.exec(base)?.[1];
+  return query === undefined ? joined : withQuery(joined, query);
+}
 
 /** Adds pairs to an address that has no query, an empty one or pairs of its own. */
 export function withQuery(address: string, query: string): string {

@@ -226,11 +226,30 @@ describe('a search service', () => {
     expect(hit!.at.map((value) => Math.round(value!))).toEqual(coordinates);
   });
 
-  it.each(['?key=1', '/?key=1'])('of a published map keeps its path ahead of "%s"', async (ending) => {
-    const requests = serve([{ Features: [] }]);
-    const source = featureClass(11, 'Kind');
+  it.each<[{ type: string; service: object }, ending: string, answers: unknown[], paths: string[]]>([
+    [featureClass(11, 'Kind'), '/?key=1', [[]], ['/v1.0/Stateless/GetFeatures?key=1']],
+    [
+      backend,
+      '?key=1',
+      [{ token: 't' }, { results: [] }],
+      ['/search/addresses/freetext/a?key=1', '/search/token/t?key=1'],
+    ],
+    [
+      catalog,
+      '?key=a/b',
+      [{ results: [] }],
+      ['/tamsk-calvera/content/catalog/datasets/images.json?q=a&profile=full&key=a/b'],
+    ],
+    [
+      here,
+      '?key=1',
+      [{ results: [] }],
+      ['/places/v1/autosuggest?q=a&size=20&app_id=id&app_code=secret%2B&tf=plain&pretty=true&key=1'],
+    ],
+  ])("keeps its path ahead of the address's query: %j", async (source, ending, answers, paths) => {
+    const requests = serve(...answers);
     await search({ ...source, service: { ...source.service, url: url + ending } }, anyText('a'));
-    expect(requests[0]!.address).toBe(`${url}/v1.0/Stateless/GetFeatures?key=1`);
+    expect(requests.map(({ address }) => address)).toEqual(paths.map((path) => url + path));
   });
 
   it.each([

@@ -1,7 +1,7 @@
 import type * as GeoJson from 'geojson';
 import { fsdSatisfyAnyPattern } from '../../data';
-import { appendPath } from '../../kernel/addresses';
 import { checkThat, isObject, type PlainObject } from '../../kernel/checks';
+import { joinPath } from '../../kernel/http';
 import type { DescriptionAsset, SearchClient } from '../../services';
 import { operandOf } from '../filters';
 import {
@@ -18,8 +18,6 @@ export const qaptFeatureClass = { type: 'qaptFeatureClass', service: { type: 'qa
 interface Hit {
   readonly Attributes: readonly { readonly Key: string; readonly Value: unknown }[];
 }
-
-const operationPath = '/v1.0/Stateless/GetFeatures';
 
 /** Degrees to each side of a hit that has no width or no height. */
 const margin = 0.05;
@@ -56,8 +54,7 @@ export const QAPTSearchClient =
     const text = operandOf(filter, 'literal')!.replaceAll("'", "''");
     const { url, application } = classes[0]!.service!;
     const request = {
-      // The address may end with a slash of its own.
-      path: appendPath(String(url), operationPath).replace(`/${operationPath}`, operationPath),
+      path: joinPath(String(url), '/v1.0/Stateless/GetFeatures'),
       headers: { 'Content-Type': 'application/json; charset=utf-8' },
       entity: {
         applicationID: application,
