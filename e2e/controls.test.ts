@@ -190,20 +190,23 @@ test.concurrent('a knob is dragged to its other end, and the edge opens the menu
   await menu.waitFor();
 });
 
-test.concurrent('layers without an id each have their own status', async ({ openMap, demo, expect }) => {
-  const { page, press } = await openMap('World map', {
-    change: ({ legends }) => {
-      legends[0]!.entries = [
-        { name: 'Base', dataset: 'base' },
-        { name: 'Towns', dataset: 'towns' },
-        { name: 'Outlines', dataset: 'outlines', visible: false },
-      ] as never;
-    },
-    prepare: () => demo.controls.spoil('/wms', { status: 500 }),
-  });
-  await press('Legend');
-  const statuses = () => page.locator('.layer-status').allTextContents();
-  await expect.poll(statuses).toEqual(['Switched off', 'Not loaded, retrying', '']);
-  await page.getByRole('switch', { name: 'Base' }).tap();
-  await expect.poll(statuses).toEqual(['Switched off', 'Not loaded, retrying', 'Switched off']);
-});
+test.concurrent.for([undefined, 'same'])(
+  'layers with the id %s each have their own status',
+  async (id, { openMap, demo, expect }) => {
+    const { page, press } = await openMap('World map', {
+      change: ({ legends }) => {
+        legends[0]!.entries = [
+          { id, name: 'Base', dataset: 'base' },
+          { id, name: 'Towns', dataset: 'towns' },
+          { id, name: 'Outlines', dataset: 'outlines', visible: false },
+        ] as never;
+      },
+      prepare: () => demo.controls.spoil('/wms', { status: 500 }),
+    });
+    await press('Legend');
+    const statuses = () => page.locator('.layer-status').allTextContents();
+    await expect.poll(statuses).toEqual(['Switched off', 'Not loaded, retrying', '']);
+    await page.getByRole('switch', { name: 'Base' }).tap();
+    await expect.poll(statuses).toEqual(['Switched off', 'Not loaded, retrying', 'Switched off']);
+  },
+);

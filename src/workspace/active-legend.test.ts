@@ -80,6 +80,14 @@ describe('the active legend', () => {
     expect(removed?.result.args.legendEntry).toBe(entry);
   });
 
+  it('takes a later edit of a layer to its copy, not to another layer of its id', async () => {
+    const { handle } = await loaded('A', 'A');
+    const second = (await handle.getFlattenedLegendEntries())[1]!;
+    await handle.setLegendEntryOpacity(second, 0.5);
+    await handle.setLegendEntryVisibility(second, false);
+    expect(await visibleLayers(handle)).toEqual([true, false]);
+  });
+
   it('takes edits of one layer that are asked for at once, also in a group without a name', async () => {
     const { handle } = await loaded('A', ['', 'B']);
     const entry = await layer(handle, 'B');

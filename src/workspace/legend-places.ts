@@ -46,7 +46,7 @@ export function noteCopy<M extends LegendMember>(member: LegendMember, copy: M):
   return copy;
 }
 
-/** Finds a member by its id, or by itself, where two should share an id, or else the copy that took its place. */
+/** Finds a member itself, else the copy that took its place, and only then one of its id: two may share that. */
 export async function findMember(
   members: readonly LegendMember[],
   wanted: string | LegendMember,
@@ -55,7 +55,7 @@ export async function findMember(
   const [id, origin] = [wanted.getId(), originOf(wanted)];
   return (
     (await findPlace(members, (member) => member === wanted)) ??
-    (id === undefined ? undefined : await findMember(members, id)) ??
-    findPlace(members, (member) => originOf(member) === origin)
+    (await findPlace(members, (member) => originOf(member) === origin)) ??
+    (id === undefined ? undefined : findMember(members, id))
   );
 }

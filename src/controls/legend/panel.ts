@@ -3,7 +3,7 @@ import { checkThat, isObject } from '../../kernel/checks';
 import type { Listenable } from '../../kernel/contracts';
 import { PromiseLocker } from '../../kernel/locks';
 import { logFailure } from '../../kernel/logging';
-import { type LegendMember, statusIdOf } from '../../model/legends/legends';
+import { type LegendMember, statusIdOf, tellEntriesApart } from '../../model/legends/legends';
 import { ko } from '../../view/kit';
 import { WebgisBindingPlugin } from '../../view/templates';
 import type { ActiveLegendHandle, LegendEvents } from '../../workspace';
@@ -211,6 +211,7 @@ export class LegendPanel extends WebgisBindingPlugin<LegendPanelEvents> {
     this.members = members;
     const lines = await this.lines.read(members);
     if (this.inputs.lifetime.hasEnded) return;
+    tellEntriesApart(lines.flatMap((line) => ('layer' in line ? line.layer.entry : [])).reverse());
     const items = matchItems(lines, this.legendItems(), (layer) => new LegendItemDefault(layer, this.inputs));
     this.itemsById = indexBy(items.filter(isLayerItem), ({ entry }) => statusIdOf(entry));
     const former = this.legendItems();

@@ -17,6 +17,7 @@ import { getLogger, logFailure } from '../../kernel/logging';
 import { isEqual } from '../../kernel/objects';
 import { createDeferred, nextTask, waitAtMost } from '../../kernel/promises';
 import type { CameraBox, CameraPositionModelBase } from '../../model/application/camera-positions';
+import { tellEntriesApart } from '../../model/legends/legends';
 import type { CameraEvents } from '../../workspace/active-camera';
 import type { ActiveLegendHandle, LegendEvents } from '../../workspace/active-legend';
 import type { MapCompositionEvents } from '../../workspace/map-composition-change';
@@ -195,6 +196,7 @@ export class MapRenderer<L> {
     if (legendClusterer === undefined) return;
     const isLatest = this.updates.begin();
     const entries = await activeLegendHandle.getFlattenedLegendEntries();
+    tellEntriesApart(entries);
     const isCurrent = (): boolean => isLatest() && !lifetime.hasEnded;
     let shown: Promise<void> | undefined;
     const show = async (isWhole: boolean): Promise<void> => {

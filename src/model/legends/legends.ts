@@ -134,12 +134,21 @@ export const LegendEntry = recordKind(
 );
 export type LegendEntryModelBase = KindModel<typeof LegendEntry>;
 
-const standInIds = new WeakMap<LegendEntryModelBase, string>();
+const statusIds = new WeakMap<LegendEntryModelBase, string>();
 
-/** The id under which the map tells of an entry: its own, or one that it is given for want of that. */
+/** The id under which the map knows an entry and tells of it: its own, unless it has none or shares it with another. */
 export function statusIdOf(entry: LegendEntryModelBase): string {
-  if (entry.getId() === undefined && !standInIds.has(entry)) standInIds.set(entry, IdGen());
-  return entry.getId() ?? standInIds.get(entry)!;
+  if (!statusIds.has(entry)) statusIds.set(entry, entry.getId() ?? IdGen());
+  return statusIds.get(entry)!;
+}
+
+/** Gives each entry of a legend a status id of its own. Of several with one id, the one that is known by it keeps it. */
+export function tellEntriesApart(entries: readonly LegendEntryModelBase[]): void {
+  const taken = new Set<string>();
+  for (const entry of new Set([...entries.filter((entry) => statusIds.has(entry)), ...entries])) {
+    if (taken.has(statusIdOf(entry))) statusIds.set(entry, IdGen());
+    taken.add(statusIdOf(entry));
+  }
 }
 
 export interface LegendEntryGroupModelBase {
