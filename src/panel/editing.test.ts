@@ -76,11 +76,11 @@ async function edit(attributes: PlainObject, ...features: Properties[]) {
       Object.fromEntries(chunks.map(({ featureId, chunk }) => [featureId, chunk.getProperties()])),
     );
   });
-  const show = async (shower = controller) => {
+  const show = async (shower = controller, from = 0) => {
     const found = features.map((properties, index) =>
       opened.found('A', `${index + 1}`, properties, attributes),
     );
-    await shower.showPanel(await Promise.all(found));
+    await shower.showPanel(await Promise.all(found.slice(from)));
     await nextTask();
   };
   await show();
@@ -229,6 +229,22 @@ describe('accepting', () => {
     expect([input('a').value, messages().length, commits]).toEqual(['1,5', 1, []]);
     type('a', '1.5');
     await press('Next feature');
+    await press('Accept');
+    expect(commits).toEqual([{ 1: { a: 1.5 } }]);
+  });
+
+  it('brings back a former page whose edit breaks a rule, since the commit would take it', async () => {
+    const { type, press, input, show, controller, commits } = await edit(
+      { a: { type: 'number' } },
+      { a: 1 },
+      { a: 2 },
+    );
+    type('a', '1,5');
+    await controller.hidePanel();
+    await show(controller, 1);
+    await press('Accept');
+    expect([input('a').value, commits]).toEqual(['1,5', []]);
+    type('a', '1.5');
     await press('Accept');
     expect(commits).toEqual([{ 1: { a: 1.5 } }]);
   });

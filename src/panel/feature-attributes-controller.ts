@@ -111,6 +111,12 @@ export class FeatureAttributesController extends EventSourceMixin<{ commit: read
     await this.inputs.currentFeatureHandle.loadModel(featureReference);
   };
 
+  /** Opens a page that has been shown. One that has left the panel since comes back as the last. */
+  readonly returnTo = async (page: FeatureProjection): Promise<void> => {
+    await this.inputs.featureAttributesHandle.add([page]);
+    await this.setCurrentFeature(page.getFeatureReference());
+  };
+
   /** With its pending edits; null when it is deleted. */
   readonly getFeatureByReference = async (featureReference: FeatureReference): Promise<Feature | null> => {
     checkReference(featureReference);

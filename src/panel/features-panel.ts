@@ -167,7 +167,7 @@ export class FeaturesPanel extends WebgisBindingPlugin {
     const { featureAttributesController: controller } = this.inputs;
     const refused = await this.edits.findRefused(this.featureProjections, this.currentReference);
     if (refused === undefined) return controller.commitChanges();
-    await controller.setCurrentFeature(refused.getFeatureReference());
+    await controller.returnTo(refused);
     // By then its fields are in the page.
     await nextTask();
     this.scrollToError();

@@ -14,7 +14,9 @@ export class PageEdits {
   /** The attributes that were changed on a page, even if back to what is stored. */
   private touched = new WeakMap<FeatureProjection, Set<string>>();
   /** The attributes whose edits break a rule, by the id of their feature's reference. Edits outlast their page. */
-  private readonly invalid = new Map<string, Set<string>>();
+  private readonly invalid = new Map<string, { page: FeatureProjection; names: Set<string> }>();
+  /** The text that is being typed may arrive when its page has gone. */
+  private lastRead: FeatureProjection | undefined;
 
   constructor(private readonly controller: FeatureAttributesController) {}
 
@@ -25,16 +27,20 @@ export class PageEdits {
       }
       await this.controller.updateFeature(featureReference, new FeatureChunk(null, properties));
       const names = Object.keys(properties);
-      const page = pages.find((other) => other.getFeatureReference().equals(featureReference));
-      if (page) this.touched.set(page, new Set([...(this.touched.get(page) ?? []), ...names]));
-      const invalid = this.invalid.get(featureReference.getId()) ?? new Set();
+      const page = [...pages, this.lastRead].find((other) =>
+        other?.getFeatureReference().equals(featureReference),
+      );
+      if (page === undefined) return;
+      this.touched.set(page, new Set([...(this.touched.get(page) ?? []), ...names]));
+      const invalid = this.invalid.get(featureReference.getId())?.names ?? new Set();
       for (const name of names) invalid[isValid ? 'delete' : 'add'](name);
-      this.invalid.set(featureReference.getId(), invalid);
+      this.invalid.set(featureReference.getId(), { page, names: invalid });
     },
   );
 
   /** The feature with its edits, which is null when it is deleted. */
   readonly read = this.locker.liftToLocked(async (page: FeatureProjection) => {
+    this.lastRead = page;
     const [feature, pending] = await Promise.all([
       this.controller.getFeatureByReference(page.getFeatureReference()),
       this.controller.getEditedAttributes(page.getFeatureReference()),
@@ -47,17 +53,21 @@ export class PageEdits {
     this.touched = new WeakMap();
   });
 
-  /** The first page with a pending edit that breaks a rule, apart from the one whose fields were just found valid. */
+  /**
+   * A page with a pending edit that breaks a rule, apart from the one whose fields were just found valid. It may be a
+   * former one: a commit takes all edits of the pages' sources.
+   */
   async findRefused(
     pages: Pages,
     valid: FeatureReference | undefined,
   ): Promise<FeatureProjection | undefined> {
     if (valid) this.invalid.delete(valid.getId());
-    for (const page of pages) {
-      const invalid = this.invalid.get(page.getFeatureReference().getId());
-      if (!invalid?.size) continue;
-      const pending = await this.controller.getEditedAttributes(page.getFeatureReference());
-      if (pending.some((name) => invalid.has(name))) return page;
+    const monikers = new Set(pages.map((page) => page.getFeatureReference().getMoniker()));
+    for (const { page, names } of this.invalid.values()) {
+      const reference = page.getFeatureReference();
+      if (names.size === 0 || !monikers.has(reference.getMoniker())) continue;
+      const pending = await this.controller.getEditedAttributes(reference);
+      if (pending.some((name) => names.has(name))) return page;
     }
     return undefined;
   }
