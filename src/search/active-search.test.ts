@@ -77,6 +77,11 @@ describe('a text', () => {
       [over('a'), over('b'), over('a', undefined, inProperties('p'))],
       ['a: p~ x', 'b: AnyText~ x'],
     ],
+    [
+      'each dataset that has no id',
+      ['a', 'b'].map((id) => ({ id, dataset: { sources: [store(id)] } })),
+      ['a: AnyText~ x', 'b: AnyText~ x'],
+    ],
     ['nothing without a source', [over('a', [])], null],
     ['nothing when all are off', [over('a', undefined, { enabled: false })], null],
   ])('searches %s', async (_name, searchables, queries) => {

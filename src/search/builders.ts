@@ -1,4 +1,5 @@
 import { checkThat, hasMethod, isAbsent, isObject } from '../kernel/checks';
+import { IdGen } from '../kernel/ids';
 import { getLogger } from '../kernel/logging';
 import { keepPending, type Pending } from '../kernel/promises';
 import { TransactionDecorator } from '../kernel/transactions';
@@ -224,7 +225,7 @@ class PlainSearchModelBuilder {
     checkGiven('filter', text, typeof text === 'string');
     const prepared = await Promise.all((await this.searchables).map((each) => prepare(each, text)));
     // Of two searchables over one dataset the later one counts, in the place of the earlier one.
-    const byId = new Map(prepared.flat().map((searched) => [searched.dataset.getId(), searched]));
+    const byId = new Map(prepared.flat().map((searched) => [searched.dataset.getId() ?? IdGen(), searched]));
     this.resultDataset = await createSearchDataset([...byId.values()]);
     this.filter =
       byId.size === 0 ? null : Object.fromEntries([...byId].map(([id, { filters }]) => [id, filters]));
