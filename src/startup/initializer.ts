@@ -41,6 +41,8 @@ export class Initializer<Api> {
   readonly isMapRunning = (): boolean => this.current?.lifetime.hasEnded === false;
 
   readonly initialize = async (document: PlainObject): Promise<void> => {
+    // Models keep what they derive in the document's records.
+    const asItCame = structuredClone(document);
     await logStep(logger, 'Ending the former map application', this.endCurrent);
     this.inputs.domElementsRestorer.restore();
     const lifetime = this.inputs.lifetime.child();
@@ -51,7 +53,7 @@ export class Initializer<Api> {
       throw error;
     } finally {
       // Nothing depends on the check, so the first tile does not wait for it.
-      warnOfFaults(document);
+      warnOfFaults(asItCame);
     }
   };
 
