@@ -19,6 +19,7 @@ export const commonConfig = {
       'leaflet',
       'proj4',
       'rxjs',
+      'saxes',
     ],
     exclude: ['@sqlite.org/sqlite-wasm'],
   },

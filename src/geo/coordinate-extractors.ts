@@ -1,3 +1,4 @@
+import { mapInSteps, type Steps } from '../kernel/turns';
 import {
   type CoordsGeometry,
   FeatureCollectionModelBuilder,
@@ -13,9 +14,9 @@ import { type GeoData, type Geometry, GeometryCollection } from './geometry';
 /** Takes all coordinates out of one piece of geo data, and puts others into a copy of it. */
 export interface GeometryExtractor {
   /** All positions, line by line, in document order. */
-  extractCoords(): Line[];
+  extractCoords(): Steps<Line[]>;
   /** The same structure in another CRS, with these lines in the same order. */
-  packCoords(targetCrs: CrsBase, lines: readonly Line[]): GeoData;
+  packCoords(targetCrs: CrsBase, lines: readonly Line[]): Steps<GeoData>;
 }
 
 type Internal = Geometry | Feature | FeatureCollection;
@@ -27,12 +28,19 @@ export function linesOfItem(item: Internal): Line[] {
   return linesOf((item as CoordsGeometry).getCoords());
 }
 
+function withFeatures(collection: FeatureCollection, features: readonly Feature[]): FeatureCollection {
+  const builder = new FeatureCollectionModelBuilder(collection);
+  builder.setFeatures(features);
+  return builder.getModel();
+}
+
 function rebuild<I extends Internal>(item: I, crs: CrsBase, next: () => Line): I;
 function rebuild(item: Internal, crs: CrsBase, next: () => Line): Internal {
   if (item instanceof FeatureCollection) {
-    const builder = new FeatureCollectionModelBuilder(item);
-    builder.setFeatures(item.getFeatures().map((feature) => rebuild(feature, crs, next)));
-    return builder.getModel();
+    return withFeatures(
+      item,
+      item.getFeatures().map((feature) => rebuild(feature, crs, next)),
+    );
   }
   if (item instanceof Feature) {
     const builder = new FeatureModelBuilder(item);
@@ -54,19 +62,20 @@ class InternalGeometryExtractor implements GeometryExtractor {
   private readonly items: readonly Internal[];
 
   constructor(private readonly data: Internal | WrappedGeoData<readonly Internal[]>) {
-    this.items = data instanceof WrappedGeoData ? data.getValue() : [data];
+    if (data instanceof WrappedGeoData) this.items = data.getValue();
+    else this.items = data instanceof FeatureCollection ? data.getFeatures() : [data];
   }
 
-  extractCoords(): Line[] {
-    return this.items.flatMap(linesOfItem);
+  *extractCoords(): Steps<Line[]> {
+    return (yield* mapInSteps(this.items, linesOfItem)).flat();
   }
 
-  packCoords(targetCrs: CrsBase, lines: readonly Line[]): GeoData {
+  *packCoords(targetCrs: CrsBase, lines: readonly Line[]): Steps<GeoData> {
     const next = takeInOrder(lines);
-    const rebuilt = this.items.map((item) => rebuild(item, targetCrs, next));
-    return this.data instanceof WrappedGeoData
-      ? new WrappedGeoData(targetCrs, rebuilt, this.data.getFormat())
-      : rebuilt[0]!;
+    const rebuilt = yield* mapInSteps(this.items, (item) => rebuild(item, targetCrs, next));
+    const { data } = this;
+    if (data instanceof WrappedGeoData) return new WrappedGeoData(targetCrs, rebuilt, data.getFormat());
+    return data instanceof FeatureCollection ? withFeatures(data, rebuilt as Feature[]) : rebuilt[0]!;
   }
 }
 
@@ -97,17 +106,17 @@ class ReaderFeatureGeometryExtractor implements GeometryExtractor {
     this.features = [data.getValue()].flat() as ReaderFeature[];
   }
 
-  extractCoords(): Line[] {
-    return this.features
-      .flatMap((feature) => readerLeaves(feature.getGeometry()))
-      .flatMap((geometry) => linesOf(geometry.getCoordinates()));
+  *extractCoords(): Steps<Line[]> {
+    const leaves = this.features.flatMap((feature) => readerLeaves(feature.getGeometry()));
+    return (yield* mapInSteps(leaves, (geometry) => linesOf(geometry.getCoordinates()))).flat();
   }
 
-  packCoords(targetCrs: CrsBase, lines: readonly Line[]): GeoData {
+  *packCoords(targetCrs: CrsBase, lines: readonly Line[]): Steps<GeoData> {
     const next = takeInOrder(lines);
     const clones = this.features.map((feature) => feature.clone());
     for (const geometry of clones.flatMap((feature) => readerLeaves(feature.getGeometry()))) {
       geometry.setCoordinates(mapLines(geometry.getCoordinates(), next));
+      yield;
     }
     return new WrappedGeoData(targetCrs, clones, 'readerFeatures');
   }

@@ -1,4 +1,5 @@
 import { InvalidArgument, isAbsent } from '../kernel/checks';
+import { atOnce, Turns } from '../kernel/turns';
 import { coordinateExtractors, type GeometryExtractor } from './coordinate-extractors';
 import type { Line, Structure } from './coordinates';
 import { type CrsBase, MapSpaceCRS } from './crs';
@@ -30,17 +31,18 @@ export class CoordinatesTransformer {
   readonly transformGeometry = async <D extends GeoData>(
     geoData: D | Promise<D>,
     targetCrs: CrsBase | Promise<CrsBase>,
+    turns = new Turns(),
   ): Promise<D> => {
     const [data, target] = await Promise.all([geoData, targetCrs]);
     if (data.getCRS().equalsTo(target)) return data;
     const extractor = extractorFor(data);
-    const lines = extractor.extractCoords();
+    const lines = await turns.run(extractor.extractCoords());
     const transformer = this.transformerFor(data.getCRS(), target);
     const converted =
       transformer instanceof MapSpaceCoordsTransformer
-        ? await transformer.batchTransformInChunksAsync(lines)
+        ? await transformer.batchTransformInChunksAsync(lines, turns)
         : splitLike(lines, await transformer.batchTransform(lines.flat()));
-    return extractor.packCoords(target, converted) as D;
+    return (await turns.run(extractor.packCoords(target, converted))) as D;
   };
 
   /** Bare coordinates, at once. */
@@ -53,10 +55,8 @@ export class CoordinatesTransformer {
   readonly transformGeometrySync = <D extends GeoData>(data: D, target: CrsBase): D => {
     if (data.getCRS().equalsTo(target)) return data;
     const extractor = extractorFor(data);
-    return extractor.packCoords(
-      target,
-      this.transformSync(data.getCRS(), target, extractor.extractCoords()),
-    ) as D;
+    const converted = this.transformSync(data.getCRS(), target, atOnce(extractor.extractCoords()));
+    return atOnce(extractor.packCoords(target, converted)) as D;
   };
 
   readonly hasFormatSupport = (format: string): boolean => Object.hasOwn(coordinateExtractors, format);

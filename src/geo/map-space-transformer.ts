@@ -1,5 +1,5 @@
 import proj4 from 'proj4';
-import { Turns } from '../kernel/turns';
+import type { Turns } from '../kernel/turns';
 import { AxisOrderMapperCreator, type EastNorth, type Position } from './axes';
 import { type Line, mapPositions, type Structure } from './coordinates';
 import type { MapSpaceCRS } from './crs';
@@ -87,9 +87,8 @@ export class MapSpaceCoordsTransformer implements CoordsTransformer {
   }
 
   /** Gives the page its turn every few milliseconds, so that a large layer does not freeze it. */
-  async batchTransformInChunksAsync(lines: readonly Line[]): Promise<Line[]> {
+  async batchTransformInChunksAsync(lines: readonly Line[], turns: Turns): Promise<Line[]> {
     const result: Line[] = [];
-    const turns = new Turns();
     let sinceLook = 0;
     for (const line of lines) {
       const converted = new Array<Position>(line.length);

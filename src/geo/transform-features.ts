@@ -1,4 +1,5 @@
 import { getLogger } from '../kernel/logging';
+import { Turns } from '../kernel/turns';
 import type { CoordinatesTransformer } from './coordinates-transformer';
 import type { CrsBase } from './crs';
 import { type Feature, FeatureCollection } from './feature';
@@ -11,6 +12,7 @@ export async function transformFeatures(
   features: readonly Feature[],
   crs: CrsBase,
   { transformGeometry }: Pick<CoordinatesTransformer, 'transformGeometry'>,
+  turns = new Turns(),
 ): Promise<Feature[]> {
   if (features.length === 0) return [];
   const transformOne = (feature: Feature): Promise<Feature> =>
@@ -18,8 +20,15 @@ export async function transformFeatures(
       logger.warn(`The feature ${feature.getId()} has no place in ${crs.getCode()}`, error);
       return feature.copyWith(EmptyGeometry, feature.getProperties(), feature.getId());
     });
-  return transformGeometry(new FeatureCollection(features), crs).then(
-    (collection) => [...collection.getFeatures()],
-    () => Promise.all(features.map(transformOne)),
-  );
+  try {
+    return [...(await transformGeometry(new FeatureCollection(features), crs, turns)).getFeatures()];
+  } catch (error) {
+    if (!turns.isWanted()) throw error;
+  }
+  const moved: Feature[] = [];
+  for (const feature of features) {
+    moved.push(await transformOne(feature));
+    if (turns.isOver()) await turns.next();
+  }
+  return moved;
 }

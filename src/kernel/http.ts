@@ -157,20 +157,25 @@ const isRawBody = (entity: unknown): boolean =>
   entity instanceof ArrayBuffer ||
   ArrayBuffer.isView(entity);
 
+type JsonParser = (text: string, signal: AbortSignal | undefined) => unknown;
+
 /** Writes records as JSON and reads JSON answers; any other body stays as it is. */
-export const convertMime = (): Step => (next) => async (request) => {
-  const response = await next(isRawBody(request.entity) ? request : writeJson(request));
-  const { entity, headers, status } = response;
-  const isJson = /^application\/json$|\+json$/.test(mediaType(headers['content-type']));
-  if (!isJson || typeof entity !== 'string') return response;
-  try {
-    return { ...response, entity: entity === '' ? undefined : JSON.parse(entity) };
-  } catch (error) {
-    // An error page under a wrong type keeps its text, so that the status still tells what happened.
-    if (status.code >= 400) return response;
-    throw new HttpError(`InvalidResponse: ${reasonFor(entity, error)}`, request, response, error);
-  }
-};
+export const convertMime =
+  (parseJson: JsonParser = (text) => JSON.parse(text)): Step =>
+  (next) =>
+  async (request) => {
+    const response = await next(isRawBody(request.entity) ? request : writeJson(request));
+    const { entity, headers, status } = response;
+    const isJson = /^application\/json$|\+json$/.test(mediaType(headers['content-type']));
+    if (!isJson || typeof entity !== 'string') return response;
+    try {
+      return { ...response, entity: entity === '' ? undefined : await parseJson(entity, request.signal) };
+    } catch (error) {
+      // An error page under a wrong type keeps its text, so that the status still tells what happened.
+      if (status.code >= 400) return response;
+      throw new HttpError(`InvalidResponse: ${reasonFor(entity, error)}`, request, response, error);
+    }
+  };
 
 /** Services label an exception report as the JSON that was asked for; its text says more than the parser's. */
 function reasonFor(entity: string, parserError: unknown): string {

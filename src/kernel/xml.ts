@@ -1,3 +1,15 @@
+/** What is read of an element, be it the browser's or one of a document that was parsed in steps. */
+export interface XmlElement {
+  readonly localName: string;
+  readonly namespaceURI: string | null;
+  readonly textContent: string | null;
+  readonly firstElementChild: XmlElement | null;
+  readonly nextElementSibling: XmlElement | null;
+  hasAttributes(): boolean;
+  getAttribute(name: string): string | null;
+  getAttributeNS(namespace: string, localName: string): string | null;
+}
+
 /** The root of a document, or nothing for a text that is not XML to its end. */
 export function parseXml(
   text: string,
@@ -22,9 +34,25 @@ const entities: Readonly<Record<string, string>> = {
 export const escapeXml = (text: string): string => text.replace(/[&<>"'`]/g, (sign) => entities[sign]!);
 
 /** The elements inside an element, without a list of them: documents are large. */
-export function* childrenOf(element: Element): Generator<Element> {
-  for (let child = element.firstElementChild; child !== null; child = child.nextElementSibling) yield child;
+export function* childrenOf<E extends XmlElement>(element: E): Generator<E> {
+  for (let child = element.firstElementChild; child !== null; child = child.nextElementSibling)
+    yield child as E;
 }
+
+/** The first such element inside, at any depth. */
+export function findInside(
+  element: XmlElement,
+  isMeant: (inner: XmlElement) => unknown,
+): XmlElement | undefined {
+  for (let child = element.firstElementChild; child !== null; child = child.nextElementSibling) {
+    const found = isMeant(child) ? child : findInside(child, isMeant);
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}
+
+const allInside = (element: XmlElement): XmlElement[] =>
+  [...childrenOf(element)].flatMap((child) => [child, ...allInside(child)]);
 
 /** What services answer in place of data, with the elements that hold the reason. A page comes from a sign-in on the way. */
 const failures = new Map([
@@ -34,12 +62,16 @@ const failures = new Map([
 ]);
 
 /** Fails with the service's own words when the element tells a failure, whatever the answer's status was. */
-export function throwIfException(element: Element): void {
+export function throwIfException(element: XmlElement): void {
   const reason = failures.get(element.localName);
   if (reason === undefined) return;
-  const texts = Array.from(element.getElementsByTagNameNS('*', reason), (each) => each.textContent?.trim());
-  const coded = element.querySelector('[exceptionCode], [code]');
-  const code = coded?.getAttribute('exceptionCode') ?? coded?.getAttribute('code');
+  const inside = allInside(element);
+  const texts = inside
+    .filter(({ localName }) => localName === reason)
+    .map((each) => each.textContent?.trim());
+  const code = inside
+    .map((each) => each.getAttribute('exceptionCode') ?? each.getAttribute('code'))
+    .find(Boolean);
   throw new Error(texts.join('\n') || code || 'InvalidResponse: The service failed without a reason');
 }
 

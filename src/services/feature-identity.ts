@@ -5,6 +5,7 @@ import { InternalToGeoJson } from '../geo/formats';
 import { checkIfIsObject, checkThat, isAbsent, isObject } from '../kernel/checks';
 import { errorText } from '../kernel/errors';
 import { getLogger } from '../kernel/logging';
+import type { Steps } from '../kernel/turns';
 
 const logger = getLogger('InternalFeatureIdProvider');
 
@@ -41,11 +42,11 @@ export const defaultIdProvider = new InternalFeatureIdProvider(null);
  * The features of one answer with their ids and the layer that they come from. One without its key is left out;
  * when all lack it, the key is misnamed, and that fails.
  */
-export function identifyFeatures(
+export function* identifyFeatures(
   features: readonly Feature[],
   origin: FeatureOrigin,
   primaryKeyFieldName: string | null,
-): MetadataDecoratedFeature[] {
+): Steps<MetadataDecoratedFeature[]> {
   const { acquireId } = new InternalFeatureIdProvider(primaryKeyFieldName);
   const identified: MetadataDecoratedFeature[] = [];
   let firstFault: unknown;
@@ -55,6 +56,7 @@ export function identifyFeatures(
     } catch (error) {
       firstFault ??= error;
     }
+    yield;
   }
   if (firstFault === undefined) return identified;
   if (identified.length === 0) throw firstFault;

@@ -1,4 +1,4 @@
-import { createFormatTranslators, type TranslatorEntry } from '../geo/formats';
+import { createFormatTranslators, parseGeoJson, type TranslatorEntry } from '../geo/formats';
 import type { FactoryPattern } from '../kernel/factories';
 import {
   bodyOnly,
@@ -9,6 +9,7 @@ import {
   type HttpResponse,
   timeoutAfter,
 } from '../kernel/http';
+import { turnsUntil } from '../kernel/turns';
 import type { Models } from '../model/models';
 import { BackendConnectionManager } from './backend-connection-manager';
 import type { CapabilitiesDetectorBase } from './capabilities/capabilities';
@@ -88,7 +89,13 @@ export function createServices({
 }: ServicesInputs) {
   const { modelManager, crsManager, coordinatesTransformer } = models;
   /** Answers bodies: JSON as values, anything else as text or bytes. */
-  const restClient = bodyOnly(createHttpClient(convertMime(), timeoutAfter(restTimeout), failFromStatus()));
+  const restClient = bodyOnly(
+    createHttpClient(
+      convertMime((text, signal) => turnsUntil(signal).run(parseGeoJson(text))),
+      timeoutAfter(restTimeout),
+      failFromStatus(),
+    ),
+  );
   const backendConnectionManager = new BackendConnectionManager(modelManager, backendRestClient);
   const wmsQuobeCapabilitiesDetector = new WmsQuobeCapabilitiesDetector(crsManager, coordinatesTransformer);
   const detectors = createCapabilitiesDetectors({

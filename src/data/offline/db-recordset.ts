@@ -2,6 +2,7 @@ import { type Feature, transformFeatures } from '../../geo';
 import { checkIfIsObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { getLogger } from '../../kernel/logging';
+import { turnsUntil } from '../../kernel/turns';
 import type { Models } from '../../model/models';
 import type { QueryClient, Services } from '../../services';
 import type { RecordsetCreator } from '../recordsets/recordset';
@@ -30,7 +31,7 @@ export function DbRecordsetCreator(inputs: DbRecordsetInputs): RecordsetCreator 
     checkIfIsObject('options', options);
     const { format = 'internal', maxFeatures, crs } = options;
     const table = tableOf(description);
-    const translate = services.formatTranslatorRepository.getTranslator<Feature>('plain', format);
+    const translate = services.formatTranslatorRepository.getTranslatorInTurns<Feature>('plain', format);
 
     const read = async (signal?: AbortSignal): Promise<Feature[]> => {
       const tableCrs = await dbUtils.getCrsFromFsd(table);
@@ -44,8 +45,11 @@ export function DbRecordsetCreator(inputs: DbRecordsetInputs): RecordsetCreator 
         await checkCanBeDrawn(database, await queryProvider.getQuerySchema(query), table);
       const rows = await database.select(statement.sql, statement.params);
       if (rows.length === 0 || signal?.aborted) return [];
-      const features = translate(rows, tableCrs, fieldNamesOf(rows[0]!, table));
-      return crs === undefined ? features : transformFeatures(features, crs, models.coordinatesTransformer);
+      const turns = turnsUntil(signal);
+      const features = await translate(turns, rows, tableCrs, fieldNamesOf(rows[0]!, table));
+      return crs === undefined
+        ? features
+        : transformFeatures(features, crs, models.coordinatesTransformer, turns);
     };
     return async (signal) => {
       try {

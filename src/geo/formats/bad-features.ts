@@ -1,6 +1,7 @@
 import type { Geometry as GeoJsonGeometry } from 'geojson';
 import { errorText } from '../../kernel/errors';
 import { getLogger } from '../../kernel/logging';
+import { mapInSteps, type Steps } from '../../kernel/turns';
 
 /** What keeps one feature's fault from costing the others. */
 
@@ -10,9 +11,13 @@ const logger = getLogger('Formats');
  * Reads each item. For one that fails, `withoutPlace` answers what is left of it: its attributes are still of use.
  * One line tells of all, since a service that gets one geometry wrong often gets thousands wrong.
  */
-export function readEach<I, R>(items: readonly I[], read: (item: I) => R, withoutPlace: (item: I) => R): R[] {
+export function* readEach<I, R>(
+  items: Iterable<I>,
+  read: (item: I) => R,
+  withoutPlace: (item: I) => R,
+): Steps<R[]> {
   const faults: string[] = [];
-  const results = items.map((item, index) => {
+  const results = yield* mapInSteps(items, (item, index) => {
     try {
       return read(item);
     } catch (error) {
@@ -22,7 +27,7 @@ export function readEach<I, R>(items: readonly I[], read: (item: I) => R, withou
   });
   if (faults.length > 0) {
     logger.warn(
-      `${faults.length} of ${items.length} features have a geometry that cannot be read. The first is ${faults[0]}`,
+      `${faults.length} of ${results.length} features have a geometry that cannot be read. The first is ${faults[0]}`,
     );
   }
   return results;

@@ -11,7 +11,9 @@ import {
   isFunction,
   isPlainObject,
 } from '../../kernel/checks';
+import { parseJsonInSteps } from '../../kernel/json';
 import { ownMember } from '../../kernel/objects';
+import { atOnce, mapInSteps, type Steps } from '../../kernel/turns';
 import { throwIfExceptionReport } from '../../kernel/xml';
 import { type AxisOrder, AxisOrderMapperCreator, type Position } from '../axes';
 import type { CoordsGeometry } from '../builders';
@@ -230,7 +232,7 @@ const featureMethods = [
  * Features from outside as `GeoJsonToInternal` takes them: a geometry that it would refuse is taken out, and missing
  * properties are empty ones. Not for what is written back, which would lose these geometries.
  */
-export const readableFeatures = (features: readonly GeoJson.Feature[]): GeoJson.Feature[] =>
+export const readableFeatures = (features: readonly GeoJson.Feature[]): Steps<GeoJson.Feature[]> =>
   readEach(
     features.filter(isPlainObject),
     (feature: GeoJson.Feature) => {
@@ -254,34 +256,46 @@ function throwIfJsonException(answer: unknown): void {
   throw new Error(exceptions.map((each) => ownMember(each, 'text') ?? ownMember(each, 'code')).join('\n'));
 }
 
+type ObjectsTranslator = (features: GeoJson.Feature[], ...more: never[]) => unknown;
+
 /** Reads a service's answer, as text or parsed, with the given translator of GeoJSON objects. */
-export function WfsGeoJsonResponseToInternalTranslator(
-  geoJsonToInternalTranslator: (features: GeoJson.Feature[], ...more: never[]) => unknown,
-) {
-  checkIfIsFunction('geoJsonToInternalTranslator', geoJsonToInternalTranslator);
-  return (response: unknown, ...more: unknown[]): Feature[] => {
-    if (typeof response === 'string') checkIfIsNonEmptyString('wfsGeoJsonResponse', response);
-    throwIfExceptionReport(response);
-    const answer = typeof response === 'string' ? parseAnswer(response) : response;
-    throwIfJsonException(answer);
-    checkIfObjectHasPropertiesThat('wfsGeoJsonResponse', answer, { features: checkIfIsArray });
-    const translate = (given: GeoJson.Feature[]) => geoJsonToInternalTranslator(given, ...(more as never[]));
-    let features: unknown;
-    try {
-      features = translate(answer.features);
-    } catch {
-      // Only now: looking for bad features takes as long as reading all.
-      features = translate(readableFeatures(answer.features));
-    }
-    checkIfIsArray('geoJsonToInternalTranslator()', features);
-    if (features.length > 0) checkIsFeature('geoJsonToInternalTranslator()[0]', features[0] as Feature);
-    return features as Feature[];
-  };
+export function* readGeoJsonAnswer(
+  response: unknown,
+  translator: ObjectsTranslator,
+  ...more: unknown[]
+): Steps<Feature[]> {
+  if (typeof response === 'string') checkIfIsNonEmptyString('wfsGeoJsonResponse', response);
+  throwIfExceptionReport(response);
+  const answer = typeof response === 'string' ? yield* parseAnswer(response) : response;
+  throwIfJsonException(answer);
+  checkIfObjectHasPropertiesThat('wfsGeoJsonResponse', answer, { features: checkIfIsArray });
+  const given = (answer as GeoJson.FeatureCollection).features;
+  const translate = (feature: GeoJson.Feature): unknown => translator([feature], ...(more as never[]));
+  let lists: unknown[];
+  try {
+    lists = yield* mapInSteps(given, translate);
+  } catch {
+    // Only now: looking for bad features takes as long as reading all.
+    lists = yield* mapInSteps(yield* readableFeatures(given), translate);
+  }
+  if (lists.length > 0) checkIfIsArray('geoJsonToInternalTranslator()', lists[0]);
+  const features = lists.flat() as Feature[];
+  if (features.length > 0) checkIsFeature('geoJsonToInternalTranslator()[0]', features[0]!);
+  return features;
 }
 
-function parseAnswer(text: string) {
+export function WfsGeoJsonResponseToInternalTranslator(geoJsonToInternalTranslator: ObjectsTranslator) {
+  checkIfIsFunction('geoJsonToInternalTranslator', geoJsonToInternalTranslator);
+  return (response: unknown, ...more: unknown[]): Feature[] =>
+    atOnce(readGeoJsonAnswer(response, geoJsonToInternalTranslator, ...more));
+}
+
+/** As `JSON.parse`; a collection's features are parsed some at a time. */
+export const parseGeoJson = (text: string): Steps<unknown> => parseJsonInSteps(text, 'features');
+
+function* parseAnswer(text: string): Steps<unknown> {
   try {
-    return JSON.parse(text);
+    return yield* parseGeoJson(text);
   } catch (cause) {
     throw new Error('InvalidResponse: The answer is not valid JSON', { cause });
   }

@@ -1,3 +1,5 @@
+import type { XmlElement } from '../../kernel/xml';
+
 /** How many values of a position list make one position. */
 export interface Dimension {
   readonly size: number;
@@ -8,7 +10,7 @@ export interface Dimension {
 export const usualDimension: Dimension = { size: 2, isCertain: false };
 
 /** Any element may tell the dimension for all inside it. */
-export function dimensionOf(element: Element, inherited: Dimension, isCertain = true): Dimension {
+export function dimensionOf(element: XmlElement, inherited: Dimension, isCertain = true): Dimension {
   const size = Number(element.getAttribute('srsDimension'));
   return size > 0 ? { size, isCertain } : inherited;
 }

@@ -1,14 +1,14 @@
 import type { Geometry, Position } from 'geojson';
-import { childrenOf } from '../../kernel/xml';
+import { childrenOf, type XmlElement } from '../../kernel/xml';
 import { arcsThrough, circleThrough } from './gml-arcs';
 import { type Dimension, dimensionOf, sizeOfPositions } from './gml-dimension';
 
 /** True for all versions of GML, whose namespaces start alike. */
-export const isGml = (element: Element): boolean =>
+export const isGml = (element: XmlElement): boolean =>
   element.namespaceURI?.startsWith('http://www.opengis.net/gml') ?? false;
 
 /** What the properties of a geometry hold: its members, segments or patches. */
-function* partsOf(element: Element): Generator<Element> {
+function* partsOf(element: XmlElement): Generator<XmlElement> {
   for (const property of childrenOf(element)) yield* childrenOf(property);
 }
 
@@ -39,13 +39,13 @@ function toPositions(
 /** What stands before decimals, between coordinates and between positions, by the attribute that names another sign. */
 const usualSigns = Object.entries({ decimal: '.', cs: ',', ts: ' ' });
 
-function withUsualSigns(element: Element, text: string): string {
+function withUsualSigns(element: XmlElement, text: string): string {
   const usual = new Map(usualSigns.map(([name, sign]) => [element.getAttribute(name) ?? sign, sign]));
   return text.replace(/\D/g, (character) => usual.get(character) ?? character);
 }
 
 /** The positions that an element states: "1 2 3 4", or "1,2 3,4" in older documents. */
-function statedPositions(element: Element, inherited: Dimension): Position[] {
+function statedPositions(element: XmlElement, inherited: Dimension): Position[] {
   const text = element.textContent!.trim();
   if (element.localName === 'posList') {
     const [dimension, count] = [dimensionOf(element, inherited), Number(element.getAttribute('count'))];
@@ -70,7 +70,7 @@ const bends = new Map([
 const aroundCentre = new Set(['ArcByCenterPoint', 'CircleByCenterPoint']);
 
 /** The positions of a point, line, ring or curve. Segments share their ends. */
-function line(element: Element, inherited: Dimension): Position[] {
+function line(element: XmlElement, inherited: Dimension): Position[] {
   if (aroundCentre.has(element.localName))
     throw new Error(`NotImplemented: ${element.localName} is not read`);
   const dimension = dimensionOf(element, inherited);
@@ -95,7 +95,7 @@ function line(element: Element, inherited: Dimension): Position[] {
 const ringProperties = new Set(['exterior', 'interior', 'outerBoundaryIs', 'innerBoundaryIs']);
 
 /** The polygons of a surface of any kind, each a list of rings. */
-function polygons(element: Element, inherited: Dimension): Position[][][] {
+function polygons(element: XmlElement, inherited: Dimension): Position[][][] {
   const dimension = dimensionOf(element, inherited);
   const rings: Position[][] = [];
   for (const property of childrenOf(element)) {
@@ -107,12 +107,12 @@ function polygons(element: Element, inherited: Dimension): Position[][][] {
   return rings.length > 0 ? [rings] : [...partsOf(element)].flatMap((part) => polygons(part, dimension));
 }
 
-const lines = (element: Element, inherited: Dimension): Position[][] =>
+const lines = (element: XmlElement, inherited: Dimension): Position[][] =>
   [...partsOf(element)]
     .map((part) => line(part, dimensionOf(element, inherited)))
     .filter((positions) => positions.length > 0);
 
-type Reader = (element: Element, dimension: Dimension) => Geometry;
+type Reader = (element: XmlElement, dimension: Dimension) => Geometry;
 
 const readLine: Reader = (element, dimension) => ({
   type: 'LineString',
@@ -161,11 +161,11 @@ const readers: Readonly<Record<string, Reader>> = {
   },
 };
 
-export const isGmlGeometry = (element: Element): boolean =>
+export const isGmlGeometry = (element: XmlElement): boolean =>
   Object.hasOwn(readers, element.localName) && isGml(element);
 
 /** The geometry with its positions as they stand, or nothing for one without any. */
-export function readGmlGeometry(element: Element, dimension: Dimension): Geometry | undefined {
+export function readGmlGeometry(element: XmlElement, dimension: Dimension): Geometry | undefined {
   const geometry = readers[element.localName]!(element, dimension);
   const content = geometry.type === 'GeometryCollection' ? geometry.geometries : geometry.coordinates;
   return content.length === 0 ? undefined : geometry;

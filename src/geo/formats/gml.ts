@@ -2,7 +2,8 @@ import type { Geometry as GeoJsonGeometry } from 'geojson';
 import { InvalidArgument, isAbsent, isFunction } from '../../kernel/checks';
 import { getLogger } from '../../kernel/logging';
 import { isUnsafeKey } from '../../kernel/objects';
-import { childrenOf, parseXml, throwIfException } from '../../kernel/xml';
+import { atOnce, type Steps, type Turns } from '../../kernel/turns';
+import { childrenOf, findInside, parseXml, throwIfException, type XmlElement } from '../../kernel/xml';
 import type { CrsBase } from '../crs';
 import { crsCodeOf } from '../crs-names';
 import { Feature, type Properties } from '../feature';
@@ -21,13 +22,11 @@ interface FeatureMember {
   readonly properties: Properties;
 }
 
-function rootOf(source: unknown): Element {
+function rootOf(source: unknown): XmlElement | undefined {
   if (source instanceof Document) return source.documentElement;
   if (source instanceof Element) return source;
   if (typeof source !== 'string') throw new InvalidArgument('Invalid source provided');
-  const root = parseXml(source);
-  if (root === undefined) throw new Error('InvalidResponse: The answer is not valid XML');
-  return root;
+  return parseXml(source);
 }
 
 /** A name that comes again makes its value a list. */
@@ -37,7 +36,7 @@ function add(properties: Properties, name: string, value: unknown): void {
 }
 
 /** A text, null for one that is declared missing, or a record of what is inside. */
-function readValue(property: Element): unknown {
+function readValue(property: XmlElement): unknown {
   const first = property.firstElementChild;
   if (first === null) {
     const isNil = /^(true|1)$/.test(property.getAttributeNS(schemaInstance, 'nil') ?? '');
@@ -51,18 +50,18 @@ function readValue(property: Element): unknown {
 }
 
 /** The envelope of a collection or feature suggests the number of values for all inside it. */
-const boundsDimension = ({ firstElementChild: bounds }: Element, inherited: Dimension): Dimension =>
+const boundsDimension = ({ firstElementChild: bounds }: XmlElement, inherited: Dimension): Dimension =>
   bounds === null ? inherited : dimensionOf(bounds, inherited, false);
 
 /** A geometry deeper inside, for features whose place is part of a record. */
-function findGeometry(feature: Element, dimension: Dimension): GeoJsonGeometry | undefined {
-  const element = Array.from(feature.getElementsByTagNameNS('*', '*')).find(isGmlGeometry);
+function findGeometry(feature: XmlElement, dimension: Dimension): GeoJsonGeometry | undefined {
+  const element = findInside(feature, isGmlGeometry);
   return element && readGmlGeometry(element, dimension);
 }
 
-function readFeature(feature: Element, inherited: Dimension): FeatureMember {
+function readFeature(feature: XmlElement, inherited: Dimension): FeatureMember {
   let dimension = inherited;
-  const shapes: Element[] = [];
+  const shapes: XmlElement[] = [];
   const properties: Properties = {};
   for (const property of childrenOf(feature)) {
     const content = property.firstElementChild;
@@ -85,7 +84,7 @@ function readFeature(feature: Element, inherited: Dimension): FeatureMember {
 const collections = new Set(['FeatureCollection', 'SimpleFeatureCollection', 'Tuple']);
 
 /** The features of a collection, one or many to a member, and those of collections inside members. */
-function* readCollection(collection: Element, inherited: Dimension): Generator<FeatureMember> {
+function* readCollection(collection: XmlElement, inherited: Dimension): Generator<FeatureMember> {
   let dimension = inherited;
   for (const property of childrenOf(collection)) {
     switch (property.localName) {
@@ -107,35 +106,21 @@ function* readCollection(collection: Element, inherited: Dimension): Generator<F
 }
 
 /** Some services answer in a CRS of their own choice: then this line tells why features are out of place. */
-function warnOfOtherCrs(root: Element, crs: CrsBase): void {
-  const code = crsCodeOf(root.querySelector('[srsName]')?.getAttribute('srsName') ?? '');
+function warnOfOtherCrs(root: XmlElement, crs: CrsBase): void {
+  const named = findInside(root, (each) => each.getAttribute('srsName'));
+  const code = crsCodeOf(named?.getAttribute('srsName') ?? '');
   if (code.startsWith('EPSG:') && code !== crs.getCode()) {
     logger.warn(`The answer is in ${code}, but was asked for in ${crs.getCode()}`);
   }
 }
 
 /** The features of a collection, in document order. An exception report fails with its text. */
-function readFeatures(source: unknown, crs: CrsBase): FeatureMember[] {
-  const root = rootOf(source);
+function* readFeatures(root: XmlElement | undefined, crs: CrsBase): Steps<Feature[]> {
+  if (root === undefined) throw new Error('InvalidResponse: The answer is not valid XML');
   throwIfException(root);
   warnOfOtherCrs(root, crs);
-  const members = [...readCollection(root, usualDimension)];
-  // Any other document has no members either, and must not pass for an empty view.
-  if (members.length === 0 && !root.localName.endsWith('Collection')) {
-    throw new Error(`InvalidResponse: The answer holds ${root.localName} in place of features`);
-  }
-  return members;
-}
-
-/** Features in the given CRS, which must have the document's axis order, or what the customizer makes of them. */
-export function WfsGml3ToInternalTranslator<R = Feature>(
-  source: unknown,
-  crs: CrsBase,
-  customizer?: Customizer<Feature, R>,
-): R[] {
-  if (isAbsent(crs)) throw new InvalidArgument('crs cannot be null');
-  const features = readEach(
-    readFeatures(source, crs),
+  const features = yield* readEach(
+    readCollection(root, usualDimension),
     ({ readGeometry, properties }) => {
       const geometry = readGeometry();
       if (geometry === undefined) {
@@ -145,7 +130,34 @@ export function WfsGml3ToInternalTranslator<R = Feature>(
     },
     ({ properties }) => new Feature(EmptyGeometry, properties),
   );
+  // Any other document has no members either, and must not pass for an empty view.
+  if (features.length === 0 && !root.localName.endsWith('Collection')) {
+    throw new Error(`InvalidResponse: The answer holds ${root.localName} in place of features`);
+  }
+  return features;
+}
+
+/** Features in the given CRS, which must have the document's axis order, or what the customizer makes of them. */
+export function WfsGml3ToInternalTranslator<R = Feature>(
+  source: unknown,
+  crs: CrsBase,
+  customizer?: Customizer<Feature, R>,
+): R[] {
+  if (isAbsent(crs)) throw new InvalidArgument('crs cannot be null');
+  const features = atOnce(readFeatures(rootOf(source), crs));
   return isFunction(customizer) ? features.map((feature) => customizer(feature)) : (features as R[]);
+}
+
+/** Characters up to which the browser's parser is done within a turn, so that no other needs to be loaded. */
+const shortText = 20_000;
+
+/** The same features of an answer of any size. */
+export async function readGmlInTurns(turns: Turns, source: unknown, crs: CrsBase): Promise<Feature[]> {
+  const root =
+    typeof source === 'string' && source.length > shortText
+      ? await turns.run((await import('../../kernel/xml-stream')).parseXmlInSteps(source))
+      : rootOf(source);
+  return turns.run(readFeatures(root, crs));
 }
 
 /** GeoJSON, longitude or easting first. The document is in degrees, latitude first, unless its CRS is given. */

@@ -1,5 +1,6 @@
 import type { Feature as GeoJsonFeature, Geometry as GeoJsonGeometry } from 'geojson';
 import { checkIfIsArray, InvalidArgument, isAbsent, isPlainObject } from '../../kernel/checks';
+import { atOnce, type Steps } from '../../kernel/turns';
 import type { CrsBase } from '../crs';
 import { Feature, type Properties } from '../feature';
 import { EmptyGeometry, type Geometry } from '../geometry';
@@ -32,23 +33,27 @@ function toFeature(
 }
 
 /** One feature for each record. The records become the features' properties and lose their geometry field. */
-export function PlainWithWktGeometryToInternalTranslator(
+export function* readPlainRecords(
   plainObjectList: readonly Properties[],
   crs: CrsBase,
   options?: PlainRecordOptions,
-): Feature[] {
+): Steps<Feature[]> {
   if (isAbsent(plainObjectList)) throw new InvalidArgument('plainObjectList is undefined');
   if (!Array.isArray(plainObjectList)) throw new InvalidArgument('plainObjectList must be an array');
   if (plainObjectList.length === 0) return [];
   if (!plainObjectList.every(isPlainObject))
     throw new InvalidArgument('Provided item is not an plain object');
   if (!options?.geometryFieldName) throw new InvalidArgument('geometryFieldName must be provided');
-  return readEach<Properties, Feature>(
+  return yield* readEach<Properties, Feature>(
     plainObjectList,
     (record) => toFeature(record, readWktGeometry(record[options.geometryFieldName], crs), options),
     (record) => toFeature(record, EmptyGeometry, options),
   );
 }
+
+export const PlainWithWktGeometryToInternalTranslator = (
+  ...given: Parameters<typeof readPlainRecords>
+): Feature[] => atOnce(readPlainRecords(...given));
 
 type WrittenFeature = Pick<GeoJsonFeature<GeoJsonGeometry | null>, 'geometry' | 'properties'>;
 

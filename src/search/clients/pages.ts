@@ -4,6 +4,7 @@ import { readableFeatures } from '../../geo/formats/geojson';
 import { withoutLogins } from '../../kernel/addresses';
 import { isObject, type PlainObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
+import { atOnce } from '../../kernel/turns';
 import type { Models } from '../../model/models';
 import type { Download, QueryOptions, ResultPage, Services } from '../../services';
 
@@ -40,7 +41,10 @@ export async function pageOfRecords(
 ): Promise<ResultPage> {
   if (results.length === 0) return { results: [], final };
   const read = inputs.services.formatTranslatorRepository.getTranslator<Feature>('geojson', 'internal');
-  const features = read(readableFeatures(results), await inputs.models.crsManager.getCRS(lngLatDefinition));
+  const features = read(
+    atOnce(readableFeatures(results)),
+    await inputs.models.crsManager.getCRS(lngLatDefinition),
+  );
   return pageOfFeatures({ results: features, final }, options, inputs);
 }
 

@@ -1,10 +1,11 @@
 import { type CRSManager, type CrsBase, type CrsDefinition, crsCodeOf } from '../../geo';
-import type { FormatTranslatorRepository } from '../../geo/formats';
+import { type FormatTranslatorRepository, parseGeoJson } from '../../geo/formats';
 import { checkIfIsArray, checkIfIsNonEmptyString } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { Factory, type FactoryPattern } from '../../kernel/factories';
 import { decodeText, HttpError } from '../../kernel/http';
 import { ownAtPath } from '../../kernel/objects';
+import { Turns } from '../../kernel/turns';
 import { throwIfExceptionReport } from '../../kernel/xml';
 import type { ServiceRecord } from '../../model/services/services';
 import { serviceCrs } from './service-crs';
@@ -66,12 +67,13 @@ export const asAnswerFormat = (offered: string): string =>
   offered === 'geojson' ? 'application/json' : offered;
 
 /** Services label texts and JSON in ways of their own, so that they arrive as bytes, and JSON as a text. */
-export async function asTextOrValue(body: unknown, format = ''): Promise<unknown> {
+export async function asTextOrValue(body: unknown, format = '', turns = new Turns()): Promise<unknown> {
   const answer = body instanceof Blob ? decodeText(await body.arrayBuffer(), body.type) : body;
   if (typeof answer !== 'string' || !/json/i.test(format)) return answer;
   try {
-    return JSON.parse(answer);
-  } catch {
+    return await turns.run(parseGeoJson(answer));
+  } catch (error) {
+    if (!turns.isWanted()) throw error;
     // Whoever reads it tells what it is instead.
     return answer;
   }

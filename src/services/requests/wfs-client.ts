@@ -3,6 +3,7 @@ import { checkIfIsObject, checkThat } from '../../kernel/checks';
 import type { Factory } from '../../kernel/factories';
 import { type HttpClient, type HttpRequest, withQuery } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
+import { Turns } from '../../kernel/turns';
 import type { OperationRecord } from '../capabilities/capabilities';
 import type { OperationUrlProvider } from '../operation-addresses';
 import { cannotRetrieve, type FormatCrsExtractor, type FormatNegotiator } from './answers';
@@ -149,9 +150,8 @@ export function createWfsClient(inputs: WfsClientInputs): QueryClient {
       checkIsNewest();
       const answer = await send(read, signal ? [superseded, signal] : [superseded]);
       checkIsNewest();
-      const results = await readGetFeatureAnswer(answer, read.expected, inputs);
-      // A large answer is reprojected in turns, and the map may have moved on between them.
-      checkIsNewest();
+      const turns = new Turns(() => !superseded.aborted && !signal?.aborted);
+      const results = await readGetFeatureAnswer(answer, read.expected, inputs, turns).finally(checkIsNewest);
       return { results, final: true };
     });
   };
