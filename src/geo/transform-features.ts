@@ -6,6 +6,8 @@ import { type Feature, FeatureCollection } from './feature';
 import { EmptyGeometry } from './geometry';
 
 const logger = getLogger('CoordinatesTransformer');
+/** Features between two looks at the clock. */
+const stepSize = 100;
 
 /** Features of one CRS, all at once; when that fails, one by one, so that a place outside the CRS costs only itself. */
 export async function transformFeatures(
@@ -26,8 +28,8 @@ export async function transformFeatures(
     if (!turns.isWanted()) throw error;
   }
   const moved: Feature[] = [];
-  for (const feature of features) {
-    moved.push(await transformOne(feature));
+  for (let start = 0; start < features.length; start += stepSize) {
+    moved.push(...(await Promise.all(features.slice(start, start + stepSize).map(transformOne))));
     if (turns.isOver()) await turns.next();
   }
   return moved;

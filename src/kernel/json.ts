@@ -35,7 +35,7 @@ const furtherItem = /\s*,\s*\{/y;
 
 /** Cuts runs of records out of the list and parses each, then what is left. All of them are JSON only if the whole is. */
 function* parseInPieces(text: string, listName: string): Steps<unknown> {
-  const listStart = new RegExp(`"${listName}"\\s*:\\s*\\[\\s*\\{$`);
+  const listStart = new RegExp(`[{,]\\s*"${listName}"\\s*:\\s*\\[\\s*\\{$`);
   const braces = new Braces(text);
   let start: number;
   do {

@@ -31,12 +31,16 @@ export class Turns {
   /** @param isWanted asked before each further turn; work that is not fails with an "InterruptedException" */
   constructor(readonly isWanted: () => boolean = () => true) {}
 
-  /** Short work is done within the call. */
+  /** Short work is done within the call. Work that is broken off gets to its `finally`. */
   async run<T>(steps: Steps<T>): Promise<T> {
-    for (;;) {
-      const step = steps.next();
-      if (step.done) return step.value;
-      if (this.isOver()) await this.next();
+    try {
+      for (;;) {
+        const step = steps.next();
+        if (step.done) return step.value;
+        if (this.isOver()) await this.next();
+      }
+    } finally {
+      steps.return(undefined as T);
     }
   }
 

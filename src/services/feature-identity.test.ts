@@ -1,13 +1,16 @@
 import { expect, test, vi } from 'vitest';
 import { EmptyGeometry, Feature, MetadataDecoratedFeatureModelBuilder, Point, type Properties } from '../geo';
+import { atOnce } from '../kernel/turns';
 import { defaultIdProvider, identifyFeatures } from './feature-identity';
 
 const origin = { layerId: 'Roads', serviceType: 'WFS' };
 const identify = (...records: Properties[]) =>
-  identifyFeatures(
-    records.map((properties) => new Feature(EmptyGeometry, properties, 'of the service')),
-    origin,
-    'gid',
+  atOnce(
+    identifyFeatures(
+      records.map((properties) => new Feature(EmptyGeometry, properties, 'of the service')),
+      origin,
+      'gid',
+    ),
   );
 
 test('a feature without a key is known by the digest of its GeoJSON text', () => {

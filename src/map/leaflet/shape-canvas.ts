@@ -1,13 +1,18 @@
 import L from 'leaflet';
+import type { Steps } from '../../kernel/turns';
 
 /** The steps of the widget's canvas that are changed here. */
 interface CanvasSteps {
   _redraw(): void;
+  _requestRedraw(shape: L.Path): void;
   _extendRedrawBounds(shape: L.Path): void;
 }
 
-const { _redraw: redraw, _extendRedrawBounds: extendRedrawBounds } = L.Canvas
-  .prototype as unknown as CanvasSteps;
+const {
+  _redraw: redraw,
+  _requestRedraw: requestRedraw,
+  _extendRedrawBounds: extendRedrawBounds,
+} = L.Canvas.prototype as unknown as CanvasSteps;
 
 type PathOptions = L.PathOptions & { readonly _dashArray?: number[] | null };
 
@@ -30,6 +35,34 @@ export class ShapeCanvas extends L.Canvas implements CanvasSteps {
   private changes = 0;
   /** Whose stroke the context is set up for. */
   private pen: PathOptions | undefined;
+  /** During a step that is to be painted later: the last shape that it has changed. */
+  private unpainted: { shape?: L.Path } | undefined;
+
+  /** The same steps, whose changes ask for no frame before their end: each frame would paint all shapes anew. */
+  *paintAfter(steps: Steps<void>): Steps<void> {
+    const unpainted: { shape?: L.Path } = {};
+    try {
+      for (;;) {
+        this.unpainted = unpainted;
+        if (steps.next().done) return;
+        this.unpainted = undefined;
+        yield;
+      }
+    } finally {
+      this.unpainted = undefined;
+      steps.return();
+      if (unpainted.shape) this._requestRedraw(unpainted.shape);
+    }
+  }
+
+  _requestRedraw(shape: L.Path): void {
+    if (this.unpainted === undefined) {
+      requestRedraw.call(this, shape);
+    } else {
+      this.unpainted.shape = shape;
+      this._extendRedrawBounds(shape);
+    }
+  }
 
   /** The widget loses track of a frame that it has asked for, and would draw it after the map has gone. */
   _redraw(): void {

@@ -7,12 +7,13 @@ import {
   type Geometry,
   transformFeatures,
 } from '../../geo';
-import { GeoJsonToInternal, InternalToGeoJson, readableFeatures } from '../../geo/formats';
+import { GeoJsonToInternal, InternalToGeoJson, parseGeoJson, readableFeatures } from '../../geo/formats';
 import { isObject, isPlainObject, type PlainObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { beginsAsPage, createHttpClient, failFromStatus } from '../../kernel/http';
 import { isEqual, ownMember } from '../../kernel/objects';
 import { SerialQueue } from '../../kernel/queues';
+import { mapInSteps, Turns } from '../../kernel/turns';
 import { asTextOrValue } from './answers';
 
 /** A feature as the file has it, with members and values that ours may not hold. */
@@ -111,11 +112,14 @@ export class GeoJsonFile {
     try {
       const { entity } = await client({ path: this.address, cache });
       const text = String(await asTextOrValue(entity));
-      const document = JSON.parse(text);
-      const usable = readableFeatures(takeApart(document).features.map(withUsableId));
-      const read = GeoJsonToInternal(usable, this.crs) as Feature[];
+      const turns = new Turns();
+      const document = await turns.run(parseGeoJson(text));
+      const usable = await turns.run(readableFeatures(takeApart(document).features.map(withUsableId)));
+      const read = await turns.run(
+        mapInSteps(usable, (each) => GeoJsonToInternal(each, this.crs)[0] as Feature),
+      );
       const { features: stored, form } = takeApart(parseVerbatim(text) ?? document);
-      const features = await transformFeatures(read, crs, this.transformer);
+      const features = await transformFeatures(read, crs, this.transformer, turns);
       this.form = form;
       features.forEach((feature, index) => {
         const origin = stored[index]!;

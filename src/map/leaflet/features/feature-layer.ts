@@ -14,12 +14,13 @@ import type { Lifetime } from '../../../kernel/lifetime';
 import { PromiseLocker } from '../../../kernel/locks';
 import { getLogger, logFailure } from '../../../kernel/logging';
 import type { Pending } from '../../../kernel/promises';
-import { Turns } from '../../../kernel/turns';
+import { atOnce, type Steps, Turns } from '../../../kernel/turns';
 import { monikerForLog } from '../../../model/sources/source-kit';
 import type { WritableFeatureLayer } from '../../features/appending-strategies';
 import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer-registry';
 import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';
 import type { LayerStyles, StaticStyle } from '../../styles/composers';
+import { ShapeCanvas } from '../shape-canvas';
 import { encloseView } from '../widget-crs';
 import { chooseHandles, isHandle } from './handles';
 import type { FeaturePreprocessor } from './instant-popups';
@@ -71,8 +72,6 @@ export interface Target {
 type IconFaults = Map<StaticStyle, unknown>;
 
 const logger = getLogger('Map2DFeatureLayer');
-/** Milliseconds for which the making of shapes may keep the page waiting. */
-const longestTurn = 12;
 /** The widget orders icons by their height on the screen. A step of priority outweighs any screen. */
 const iconsPerPriority = 10_000;
 
@@ -198,7 +197,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   }
 
   deleteAllFeatures(): Promise<void> {
-    return this.inTurn(() => this.keepOnly(new Map()));
+    return this.inTurn(() => this.change([], [...this.members.keys()]));
   }
 
   /** A feature whose new style cannot be drawn keeps its look. */
@@ -238,13 +237,17 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     return this.changes.liftToLocked(change)();
   }
 
-  /** To be called in turn: makes these the layer's features, and leaves those alone that it draws already. */
-  protected keepOnly(features: ReadonlyMap<string, Feature>): Promise<void> {
+  /**
+   * To be called in turn: makes these the layer's features, and leaves those alone that it draws already. When it is
+   * broken off, the layer holds some of the old ones or some of the new ones, until the next call.
+   */
+  protected async keepOnly(features: ReadonlyMap<string, Feature>, turns: Turns): Promise<void> {
     this.firstFault = undefined;
-    return this.change(
-      [...features.values()].filter((feature) => !this.isSettled(feature.getId()!)),
-      [...this.members.keys()].filter((id) => !features.has(id)),
-    );
+    const fresh = [...features.values()].filter((feature) => !this.isSettled(feature.getId()!));
+    const goneIds = [...this.members.keys()].filter((id) => !features.has(id));
+    const steps = this.handOver(await this.prepare(fresh, turns), goneIds);
+    const canvas = this.map?.options.renderer;
+    await turns.run(canvas instanceof ShapeCanvas ? canvas.paintAfter(steps) : steps);
   }
 
   /** Nothing unless the last read has brought features and all were left out. */
@@ -301,15 +304,13 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   }
 
   /** Makes shapes off the map, and gives the page its turn in between. It waits only for features that need it. */
-  private async prepare(features: readonly Feature[]): Promise<Member[]> {
+  private async prepare(features: readonly Feature[], turns = new Turns()): Promise<Member[]> {
     const members: Member[] = [];
     const faults: IconFaults = new Map();
-    const turns = new Turns(longestTurn);
     const newHandles = features.filter((feature) => isHandle(feature) && !this.draws(feature.getId()!));
     const [waiting, chosen] = [new Set(newHandles), this.chooseHandles(newHandles)];
-    for (let at = 0; at < features.length; at++) {
-      if (at % 64 === 63 && turns.isOver()) await turns.next();
-      const feature = features[at]!;
+    for (const feature of features) {
+      if (turns.isOver()) await turns.next();
       try {
         const isLeftForLater = waiting.has(feature) && !chosen.has(feature);
         const made = isLeftForLater ? setAside(feature) : this.createMember(feature, faults);
@@ -356,26 +357,42 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
 
   /** In one step, so that no frame shows half of a change. */
   private commit(members: readonly Member[], goneIds: readonly string[]): void {
-    for (const id of goneIds) this.drop(id);
+    atOnce(this.handOver(members, goneIds));
+  }
+
+  private *handOver(members: readonly Member[], goneIds: readonly string[]): Steps<void> {
     let hasGrown = false;
-    for (const member of members) {
-      const id = member.feature.getId()!;
-      const former = this.members.get(id);
-      if (former !== undefined && areAlike(former.shapes, member.shapes)) {
-        for (const [at, shape] of former.shapes.entries()) copyShape(shape, member.shapes[at]!, member.look!);
-        const label = member.label && { ...member.label, shape: former.shapes[0]! };
-        this.members.set(id, { ...member, shapes: former.shapes, label });
-        continue;
+    try {
+      for (const id of goneIds) {
+        this.drop(id);
+        yield;
       }
-      if (former !== undefined) this.drop(id);
-      this.members.set(id, member);
-      if (member.look?.icon)
-        for (const shape of member.shapes) this.followDragging({ layer: this, featureId: id, shape });
-      this.show(id, member);
-      hasGrown = true;
+      for (const member of members) {
+        hasGrown = this.put(member) || hasGrown;
+        yield;
+      }
+    } finally {
+      if (hasGrown) this.arrange();
+      else if (members.length + goneIds.length > 0) this.context.placeLabels();
     }
-    if (hasGrown) this.arrange();
-    else if (members.length + goneIds.length > 0) this.context.placeLabels();
+  }
+
+  /** Answers whether the map has got new shapes by it. */
+  private put(member: Member): boolean {
+    const id = member.feature.getId()!;
+    const former = this.members.get(id);
+    if (former !== undefined && areAlike(former.shapes, member.shapes)) {
+      for (const [at, shape] of former.shapes.entries()) copyShape(shape, member.shapes[at]!, member.look!);
+      const label = member.label && { ...member.label, shape: former.shapes[0]! };
+      this.members.set(id, { ...member, shapes: former.shapes, label });
+      return false;
+    }
+    if (former !== undefined) this.drop(id);
+    this.members.set(id, member);
+    if (member.look?.icon)
+      for (const shape of member.shapes) this.followDragging({ layer: this, featureId: id, shape });
+    this.show(id, member);
+    return true;
   }
 
   private arrange(): void {

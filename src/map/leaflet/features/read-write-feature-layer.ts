@@ -3,6 +3,7 @@ import { lastValueFrom, type Observable, Subject, takeUntil, throwError, timeout
 import type { Feature, Wgs84Box } from '../../../geo';
 import { errorText } from '../../../kernel/errors';
 import { getLogger, logFailure } from '../../../kernel/logging';
+import { Turns } from '../../../kernel/turns';
 import { monikerForLog } from '../../../model/sources/source-kit';
 import type { EastNorthBox } from '../../map-adapter';
 import type { LayerStyles } from '../../styles/composers';
@@ -156,7 +157,11 @@ export class Map2DReadWriteFeatureLayer extends Map2DFeatureLayer {
     if (view === undefined) return;
     const counts = (): boolean => this.edits === edits;
     const apply = (features: readonly Feature[]): Promise<void> =>
-      this.inTurn(async () => (counts() ? this.keepOnly(this.withEdits(features, edits)) : undefined));
+      this.inTurn(async () => {
+        if (counts()) await this.keepOnly(this.withEdits(features, edits), new Turns(counts));
+      }).catch((error) => {
+        if (counts()) throw error;
+      });
     let features: Feature[];
     try {
       features = await lastValueFrom(
