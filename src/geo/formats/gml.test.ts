@@ -5,12 +5,13 @@ import type {
   LineString,
 } from 'geojson';
 import { describe, expect, test, vi } from 'vitest';
+import { Turns } from '../../kernel/turns';
 import { CoordinatesTransformer } from '../coordinates-transformer';
 import { mapCrs } from '../crs.fixture';
 import { type Feature, WrappedGeoData } from '../feature';
 import { EmptyGeometry } from '../geometry';
 import { GeoJsonToInternal, InternalToGeoJson, WfsGeoJsonResponseToInternalTranslator } from './geojson';
-import { WfsGml3ToGeoJsonTranslator, WfsGml3ToInternalTranslator } from './gml';
+import { readGmlInTurns, WfsGml3ToGeoJsonTranslator, WfsGml3ToInternalTranslator } from './gml';
 import { writeWkt } from './wkt';
 
 const files = import.meta.glob<string>('./fixtures/*', { query: '?raw', import: 'default', eager: true });
@@ -18,6 +19,9 @@ const fixture = (name: string): string => files[`./fixtures/${name}`]!;
 const northEast = mapCrs('EPSG:4326');
 const eastNorth = mapCrs('EPSG:4326', 'enu');
 const read = (source: unknown): Feature[] => WfsGml3ToInternalTranslator(source, northEast);
+/** Blanks at its end make any answer a large one. */
+const readLarge = (source: unknown): Promise<Feature[]> =>
+  readGmlInTurns(new Turns(), typeof source === 'string' ? source.padEnd(100_000) : source, northEast);
 
 /** A geometry as its parts, rounded: a server may send a polygon as a multi-polygon of one. */
 function partsOf(geometry: GeoJsonGeometry): unknown {
@@ -52,8 +56,9 @@ describe('recorded answers hold the features of their source', () => {
     ['wfs-1.1.0-%.xml', 'wfs-2.0.0-%.xml', 'file-gml-3.1.1-%.gml', 'file-gml-3.2-%.gml'].flatMap((name) =>
       ['parcels', 'roads', 'hydrants'].map((layer) => [name.replace('%', layer), layer] as const),
     ),
-  )('%s', (name, layer) => {
+  )('%s', async (name, layer) => {
     expectTruth(read(fixture(name)), layer);
+    expectTruth(await readLarge(fixture(name)), layer);
   });
 
   test.each(['wfs-1.1.0-parcels-3857.xml', 'wfs-2.0.0-parcels-urn-3857.xml'])('%s', async (name) => {
@@ -95,9 +100,20 @@ describe('an answer that holds no features but a failure', () => {
     ],
     ['an answer that broke off', fixture('wfs-1.1.0-roads.xml').slice(0, 2000), 'not valid XML'],
     ['a page', '<!doctype html><title>Sign in</title><p>Welcome', 'not valid XML'],
+    ['one without its last tag', fixture('wfs-1.1.0-roads.xml').replace(/<[^<]*$/, ''), 'not valid XML'],
+    [
+      'one that goes on behind its end',
+      `${fixture('wfs-1.1.0-roads.xml')}Warning: out of memory`,
+      'not valid XML',
+    ],
+    ['tags that cross', '<FeatureCollection><member><a></member></a></FeatureCollection>', 'not valid XML'],
+    ['an unknown prefix', '<wfs:FeatureCollection/>', 'not valid XML'],
+    ['an unknown entity', '<FeatureCollection>&nbsp;</FeatureCollection>', 'not valid XML'],
+    ['blanks', ' ', 'not valid XML'],
     ['no text at all', 5, 'InvalidArgument: Invalid source provided'],
-  ])('%s', (_what, source, message) => {
+  ])('%s', async (_what, source, message) => {
     expect(() => read(source)).toThrow(message);
+    await expect(readLarge(source)).rejects.toThrow(message);
   });
 });
 
@@ -245,6 +261,21 @@ test('values are texts as they stand; missing, repeated and nested ones keep the
     name: 'Quay',
     owner: { Person: { first: 'Ann', last: 'Lee' } },
   });
+});
+
+test.each([
+  ['', '<a:v>A &amp; B<!-- no --> &#x141;<![CDATA[<ó>]]>\r\nd</a:v>', 'A & B Ł<ó>\nd'],
+  ['', '<a:v xmlns:i="http://www.w3.org/2001/XMLSchema-instance" i:nil="true"/>', null],
+  ['', '<a:v a:nil="true"/>', ''],
+  ['', '<a:v>\n<gml:TimeInstant> <gml:timePosition>2026</gml:timePosition> </gml:TimeInstant></a:v>', '2026'],
+  ['', `<a:v>${'𝄞 '.repeat(10_000)}</a:v>`, '𝄞 '.repeat(10_000)],
+  ['<!DOCTYPE x [<!ENTITY town "Gdynia">]>', '<a:v>&town;</a:v>', 'Gdynia'],
+])('a text, a large text and an element have the same values: %#', async (start, property, value) => {
+  const text = start + documentOf('<gml:Point><gml:pos>1 2</gml:pos></gml:Point>', property);
+  const element = new DOMParser().parseFromString(text, 'text/xml').documentElement;
+  for (const [feature] of [read(text), await readLarge(text), await readLarge(element)]) {
+    expect(feature!.getProperties()).toEqual({ v: value });
+  }
 });
 
 test('a customizer gets each feature and decides the answer', () => {

@@ -148,8 +148,8 @@ export function WfsGml3ToInternalTranslator<R = Feature>(
   return isFunction(customizer) ? features.map((feature) => customizer(feature)) : (features as R[]);
 }
 
-/** Characters up to which the browser's parser is done within a turn, so that no other needs to be loaded. */
-const shortText = 20_000;
+/** Characters up to which the browser's parser is done in about a frame. Most answers need no other to be loaded. */
+const shortText = 65_536;
 
 /** The same features of an answer of any size. */
 export async function readGmlInTurns(turns: Turns, source: unknown, crs: CrsBase): Promise<Feature[]> {

@@ -5,6 +5,7 @@ import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
 import { HttpError, type HttpRequest } from '../../kernel/http';
 import { createDeferred } from '../../kernel/promises';
+import { Turns } from '../../kernel/turns';
 import type { FilterAsset } from '../../model/filters/filter-tree';
 import { bboxFilterOf } from '../filters/filter-geometries';
 import type { DescriptionAsset, QueryOptions } from './query-client';
@@ -57,6 +58,53 @@ async function read(answer: unknown, setting?: Setting, options?: QueryOptions) 
     pairs: Object.fromEntries(new URL(lastRequest().path).searchParams),
   };
 }
+
+describe.each([
+  [
+    gml311,
+    recorded('wfs-1.1.0-parcels.xml').replace(/<gml:featureMember>.*<\/gml:featureMember>/s, (all) =>
+      all.repeat(40),
+    ),
+  ],
+  [
+    'application/json',
+    recorded('wfs-2.0.0-parcels.json').replace(/(?<="features": \[).*(?=\])/s, (all) =>
+      Array(40).fill(all).join(),
+    ),
+  ],
+])('a large answer in %s', (format, answer) => {
+  /** Each step is a turn of its own. Answers the outcome, and how many turns have begun. */
+  async function readUntil(lastTurn: number, end: 'superseded' | 'left') {
+    const { wfsClient } = withServer(answer);
+    const query = queryOf({ entries: [{ outputFormats: [format] }] });
+    const options = { ...degrees, crs: mapCrs('EPSG:3857'), clientId: 'layer' };
+    const download = await wfsClient(query, options);
+    const reader = new AbortController();
+    let turns = 0;
+    const clock = vi.spyOn(Turns.prototype, 'isOver').mockImplementation(() => {
+      if (++turns === lastTurn) void (end === 'left' ? reader.abort() : wfsClient(query, options));
+      return true;
+    });
+    const outcome = await download(reader.signal).then(({ results }) => results.length, String);
+    clock.mockRestore();
+    return { outcome, turns };
+  }
+
+  test.each(['superseded', 'left'] as const)(
+    'that is %s stops at its next turn, in any stage',
+    async (end) => {
+      const whole = await readUntil(0, end);
+      expect(whole.outcome).toBe(120);
+      expect(whole.turns).toBeGreaterThan(4 * 120);
+      for (let turns = 1; turns < whole.turns; turns += 100) {
+        expect(await readUntil(turns, end)).toEqual({
+          outcome: expect.stringContaining('InterruptedException'),
+          turns,
+        });
+      }
+    },
+  );
+});
 
 const firstPosition = (feature: Feature | undefined) =>
   GeometryHelper.getFlattenCoordinates((feature!.getGeometry() as CoordsGeometry).getCoords())[0]!;

@@ -152,6 +152,7 @@ export async function openMap(
     addLayer,
     getShapes,
     pixelOf,
+    colorAt,
     expectColor: (position: readonly number[], color: string | undefined) =>
       expect.poll(() => colorAt(position)).toBe(color),
     pan: (x: number) => widget.getMap().panBy([x, 0], { animate: false }),

@@ -3,6 +3,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { FeatureChunk, type FeatureSetChangeHandle } from '../../../data';
 import { Feature, Point } from '../../../geo';
 import { mapCrs } from '../../../geo/crs.fixture';
+import { Turns } from '../../../kernel/turns';
 import type { Map2DFeatureLayer } from './feature-layer';
 import { openMap, pointOf } from './layers.fixture';
 
@@ -34,6 +35,58 @@ it('changes only the difference, and reads only when the view leaves what was re
   await towns.answer([]);
   map.pan(10);
   expect(loading).toHaveBeenCalledTimes(2);
+});
+
+describe('a read that takes many turns', () => {
+  const places = Array.from({ length: 6 }, (_, n) => [52, 18 + n / 2]);
+  const points = places.map((place, n) => pointOf(`p${n}`, {}, place));
+
+  /** A layer with one old feature, whose every step waits for a frame and then calls the function. */
+  async function openSlowLayer(betweenTurns: (map: Awaited<ReturnType<typeof openMap>>) => unknown) {
+    const map = await openMap();
+    const towns = await map.addLayer('towns');
+    await towns.answer([pointOf('old', {}, [53, 19])]);
+    await map.expectColor([53, 19], '#0000ff');
+    const { next } = Turns.prototype;
+    vi.spyOn(Turns.prototype, 'isOver').mockReturnValue(true);
+    vi.spyOn(Turns.prototype, 'next').mockImplementation(async function (this: Turns) {
+      await new Promise(requestAnimationFrame);
+      await betweenTurns(map);
+      return next.call(this);
+    });
+    map.mapadapter.reload();
+    return { map, towns };
+  }
+
+  it('is painted as a whole', async () => {
+    const seen = new Set<string>();
+    const counts = new Set<number>();
+    const { map, towns } = await openSlowLayer(({ colorAt, getShapes }) => {
+      seen.add(`old: ${colorAt([53, 19])}, new: ${colorAt(places[0]!)}`);
+      counts.add(getShapes().length);
+    });
+    await towns.answer(points);
+    expect(counts).toContain(3);
+    expect([...seen]).toEqual(['old: #0000ff, new: undefined']);
+    await map.expectColor([53, 19], undefined);
+    for (const place of places) await map.expectColor(place, '#0000ff');
+  });
+
+  it('stops when it is superseded, and leaves nothing behind the next one', async () => {
+    const error = vi.spyOn(console, 'error');
+    let most = 0;
+    const { map, towns } = await openSlowLayer(({ getShapes, mapadapter }) => {
+      if (most < 2 && getShapes().length === 2) mapadapter.reload();
+      most = Math.max(most, getShapes().length);
+    });
+    const superseded = towns.answer(points, await map.nextRead());
+    await towns.answer(points.slice(1, 3));
+    await superseded;
+    expect([most, await towns.getIds()]).toEqual([2, ['p1', 'p2']]);
+    await map.expectColor(places[2]!, '#0000ff');
+    await map.expectColor(places[0]!, undefined);
+    expect(error).not.toHaveBeenCalled();
+  });
 });
 
 it('asks for the whole edge of a projected view', async () => {
