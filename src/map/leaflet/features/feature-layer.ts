@@ -309,8 +309,8 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     const faults: IconFaults = new Map();
     const newHandles = features.filter((feature) => isHandle(feature) && !this.draws(feature.getId()!));
     const [waiting, chosen] = [new Set(newHandles), this.chooseHandles(newHandles)];
-    for (const feature of features) {
-      if (turns.isOver()) await turns.next();
+    for (const [at, feature] of features.entries()) {
+      if (beginsStep(at) && turns.isOver()) await turns.next();
       try {
         const isLeftForLater = waiting.has(feature) && !chosen.has(feature);
         const made = isLeftForLater ? setAside(feature) : this.createMember(feature, faults);
@@ -363,13 +363,13 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   private *handOver(members: readonly Member[], goneIds: readonly string[]): Steps<void> {
     let hasGrown = false;
     try {
-      for (const id of goneIds) {
+      for (const [at, id] of goneIds.entries()) {
+        if (beginsStep(at)) yield;
         this.drop(id);
-        yield;
       }
-      for (const member of members) {
+      for (const [at, member] of members.entries()) {
+        if (beginsStep(at)) yield;
         hasGrown = this.put(member) || hasGrown;
-        yield;
       }
     } finally {
       if (hasGrown) this.arrange();
@@ -446,6 +446,9 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     return { feature, shapes: [] };
   }
 }
+
+/** A handful of features is one step, so that a small change never waits. */
+const beginsStep = (at: number): boolean => at > 0 && at % 16 === 0;
 
 const setAside = (feature: Feature): Member => ({ feature, shapes: [], isSetAside: true });
 

@@ -38,7 +38,7 @@ it('changes only the difference, and reads only when the view leaves what was re
 });
 
 describe('a read that takes many turns', () => {
-  const places = Array.from({ length: 6 }, (_, n) => [52, 18 + n / 2]);
+  const places = Array.from({ length: 100 }, (_, n) => [52, 18 + n / 50]);
   const points = places.map((place, n) => pointOf(`p${n}`, {}, place));
 
   /** A layer with one old feature, whose every step waits for a frame and then calls the function. */
@@ -66,25 +66,26 @@ describe('a read that takes many turns', () => {
       counts.add(getShapes().length);
     });
     await towns.answer(points);
-    expect(counts).toContain(3);
+    expect(counts.size).toBeGreaterThan(3);
     expect([...seen]).toEqual(['old: #0000ff, new: undefined']);
     await map.expectColor([53, 19], undefined);
-    for (const place of places) await map.expectColor(place, '#0000ff');
+    for (const place of [places[0]!, places.at(-1)!]) await map.expectColor(place, '#0000ff');
   });
 
   it('stops when it is superseded, and leaves nothing behind the next one', async () => {
     const error = vi.spyOn(console, 'error');
-    let most = 0;
+    const added = vi.fn();
     const { map, towns } = await openSlowLayer(({ getShapes, mapadapter }) => {
-      if (most < 2 && getShapes().length === 2) mapadapter.reload();
-      most = Math.max(most, getShapes().length);
+      if (getShapes().length > 1) mapadapter.reload();
     });
+    map.widget.getMap().on('layeradd', added);
     const superseded = towns.answer(points, await map.nextRead());
-    await towns.answer(points.slice(1, 3));
+    await towns.answer([points[1]!, points[99]!]);
     await superseded;
-    expect([most, await towns.getIds()]).toEqual([2, ['p1', 'p2']]);
-    await map.expectColor(places[2]!, '#0000ff');
-    await map.expectColor(places[0]!, undefined);
+    expect(await towns.getIds()).toEqual(['p1', 'p99']);
+    expect(added.mock.calls.length).toBeLessThan(points.length / 2);
+    await map.expectColor(places[99]!, '#0000ff');
+    await map.expectColor(places[12]!, undefined);
     expect(error).not.toHaveBeenCalled();
   });
 });
