@@ -1,4 +1,4 @@
-import { checkThat, isFunction, isObject, isPlainObject, type PlainObject } from './checks';
+import { checkThat, isAbsent, isFunction, isObject, isPlainObject, type PlainObject } from './checks';
 
 /** Members that would reach the prototype are never copied from a document. */
 export const isUnsafeKey = (key: string): boolean => key === '__proto__';
@@ -39,6 +39,10 @@ function mergeValues(first: unknown, second: unknown): unknown {
     mergeValues(list[index], second[index]),
   );
 }
+
+/** A record without its members that are null or undefined. */
+export const givenMembers = (record: object): PlainObject =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => !isAbsent(value)));
 
 /** The record's own member, never one of its prototype. */
 export const ownMember = (record: unknown, key: string): unknown =>

@@ -1,5 +1,5 @@
 import { checkThat, isAbsent, isPlainObject, type PlainObject } from '../../kernel/checks';
-import { cloneObject } from '../../kernel/objects';
+import { cloneObject, givenMembers } from '../../kernel/objects';
 import type { HeightBounds, LayerConfig } from '../contract/legend';
 
 /** The layers that a script can add: what each kind of service needs to be told, and the entry that it becomes. */
@@ -12,8 +12,6 @@ interface LayerKind {
 }
 
 const isGiven = (value: unknown): boolean => !isAbsent(value);
-const givenMembers = (record: object): PlainObject =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => isGiven(value)));
 const checkText = (value: unknown, rule: string) => checkThat(typeof value === 'string', rule);
 
 const checkTilePackage =

@@ -68,6 +68,23 @@ test('pins are hidden, shown by the next one, and cleared by their feature class
   expect(places()).toEqual([]);
 });
 
+test('pins that come one by one let the page draw, but less often where its frames are slow', async () => {
+  const { pins, elements } = createPins();
+  let now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
+  let pauses = 0;
+  const { postMessage } = MessagePort.prototype;
+  vi.spyOn(MessagePort.prototype, 'postMessage').mockImplementation(function (this: MessagePort) {
+    pauses++;
+    now += 50;
+    postMessage.call(this, null);
+  });
+  for (let count = 0; count < 200; count++, now++) await pins.addGeoJsonFeatures(point(1));
+  expect(pauses).toBe(4);
+  // Shifted in three dimensions, each would have a graphics layer of its own.
+  expect(elements()[0]!.style.transform).toMatch(/^translate\(/);
+});
+
 test('an action gets the handle of its pin, which once removed stays away', async () => {
   const { pins, places, elements, centerOn } = createPins();
   const clicked = vi.fn();

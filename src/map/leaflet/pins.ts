@@ -3,9 +3,11 @@ import L from 'leaflet';
 import type { LatLng } from '../../geo';
 import { isAbsent, isFunction } from '../../kernel/checks';
 import { getLogger, logFailure } from '../../kernel/logging';
-import { Turns } from '../../kernel/turns';
+import { givenMembers } from '../../kernel/objects';
+import { nextTask } from '../../kernel/promises';
 import { cleanMarkup } from '../../view/markup';
 import type { MapWidget } from '../map-widget';
+import { FlatMarker } from './flat-marker';
 import { fromWidgetLatLng } from './positions';
 
 type Pixels = readonly [x: number, y: number];
@@ -49,11 +51,15 @@ export interface PinLayerInputs {
 }
 
 const logger = getLogger('PinLayer');
+/** Milliseconds. */
+const shortestTurn = 8;
 
 /** The markers of a customization script. They are in no legend, and outlast a change of the display CRS. */
 export class PinLayer {
   private readonly group = L.layerGroup();
   private readonly featureClassIds = new Map<L.Marker, unknown>();
+  /** One for all calls: many a script adds its pins one by one, in a loop. */
+  private endOfTurn = 0;
 
   constructor(private readonly inputs: PinLayerInputs) {}
 
@@ -73,10 +79,9 @@ export class PinLayer {
       alt: '',
     };
     this.setGeoJsonLayerVisibility(true);
-    const turns = new Turns();
     for (const pin of pins) {
-      if (turns.isOver()) await turns.next();
-      const marker = L.marker(pin.place, options);
+      await this.takeTurn();
+      const marker = new FlatMarker(pin.place, options);
       if (actions) this.bindActions(marker, pin, actions);
       this.featureClassIds.set(marker, featureClassId);
       this.group.addLayer(marker);
@@ -92,6 +97,18 @@ export class PinLayer {
     for (const [marker, own] of this.featureClassIds) {
       if (isAbsent(featureClassId) || own === featureClassId) this.remove(marker);
     }
+  }
+
+  /**
+   * Lets the page draw now and then. Each frame costs more with each pin, so a turn is as long as the pause before it:
+   * with turns of one length, ten times the pins would take a hundred times as long.
+   */
+  private async takeTurn(): Promise<void> {
+    const start = performance.now();
+    if (start < this.endOfTurn) return;
+    await nextTask();
+    const end = performance.now();
+    this.endOfTurn = end + Math.max(shortestTurn, end - start);
   }
 
   private remove(marker: L.Marker): void {
@@ -126,13 +143,11 @@ export class PinLayer {
 }
 
 function createIcon({ html, url, size, anchor, className, shadowUrl, shadowSize, shadowAnchor }: PinIcon) {
-  const given = (options: object) =>
-    Object.fromEntries(Object.entries(options).filter(([, value]) => !isAbsent(value)));
   const common = { iconSize: size, iconAnchor: anchor, className };
-  if (!isAbsent(html)) return L.divIcon(given({ ...common, html: cleanMarkup(String(html)) }));
+  if (!isAbsent(html)) return L.divIcon(givenMembers({ ...common, html: cleanMarkup(String(html)) }));
   // The widget would fail only when it draws, and then take the whole next map with it.
   if (!url) throw new Error('Invalid parameter: config icon need to have url, size and anchor specified');
-  return L.icon({ ...given({ ...common, shadowUrl, shadowSize, shadowAnchor }), iconUrl: url });
+  return L.icon({ ...givenMembers({ ...common, shadowUrl, shadowSize, shadowAnchor }), iconUrl: url });
 }
 
 const isOfType = <T extends PinnedGeoJson['type']>(

@@ -4,12 +4,13 @@ import { type Feature, type Geometry, GeometryCollection, type Position } from '
 import type { CoordsGeometry } from '../../../geo/builders';
 import { isPosition, type Line, type Structure } from '../../../geo/coordinates';
 import { checkThat } from '../../../kernel/checks';
+import { FlatMarker } from '../flat-marker';
 import type { IconLook, Look } from './looks';
 
 /** The widget's shapes for one feature. */
 
 /** A point as a picture. A change of look touches only the picture, so that a finger that drags it keeps its hold. */
-export class IconMarker extends L.Marker {
+export class IconMarker extends FlatMarker {
   readonly image: HTMLImageElement;
 
   constructor(position: L.LatLngExpression, draggable: boolean) {
