@@ -4,7 +4,7 @@ import { plainText, type Service } from './service';
 const placeRow = `<div class="searchResultListItem"><%= data.match %>
 <small><%- data.properties.country
   ? data.properties.country + ' · ' + (+data.properties.population).toLocaleString('en') + ' inhabitants'
-  : 'Country' %></small></div>`;
+  : data.properties.neighbours === undefined ? '' : 'Country' %></small></div>`;
 
 /** A hit's row, as a deployment would put its own in the place of the shipped one. */
 export const answerResultRow: Service = () => plainText(placeRow);

@@ -208,6 +208,7 @@ test.concurrent.for(maps)(
         const ids = { featureClassId, featureIds: [found.features[0]!.id!, 'not drawn'] };
         await ask((...answers) => selectedFeatures.add(ids, ...answers));
         const selected = await ask<Found>((...answers) => selectedFeatures.findAll(config, ...answers));
+        selectedFeatures.add(ids, () => {});
         await ask((...answers) => selectedFeatures.remove(ids, ...answers));
         const left = await ask<Found>((...answers) => selectedFeatures.findByFilter(config, ...answers));
 

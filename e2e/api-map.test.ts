@@ -126,6 +126,7 @@ test.concurrent('a script changes the display CRS and transforms', async ({ open
         { ...from, geojson: { type: 'FeatureCollection', features } },
         { ...from, geojson: [] },
         { ...from, geojson: { type: 'Point' } },
+        { ...from, geojson: [geometry, { type: 'Point', coordinates: [109, 0] }] },
         { ...from, points: [{ x: 'east', y: 1 }] },
         { ...from, points: [], targetCrsId: 'EPSG:1' },
       ].map((config) => outcome(crs.transform, config)),
@@ -157,6 +158,10 @@ test.concurrent('a script changes the display CRS and transforms', async ({ open
       {
         message: 'Error while transforming: Error: InvalidArgument: A point must have a coordinates property',
       },
+      {
+        message:
+          'Error while transforming: Error: InvalidArgument: the coordinates are no place on the earth',
+      },
       { message: 'Error while transforming: Error: InvalidArgument: x and y have to be numbers' },
       {
         message: expect.stringMatching(/^Error while resolving CRS: Error: /),
@@ -168,6 +173,35 @@ test.concurrent('a script changes the display CRS and transforms', async ({ open
     failedMove: {
       message: 'Error while map transform: Error: InvalidArgument: the coordinates are no place on the earth',
     },
+  });
+});
+
+test.concurrent('a CRS that the map cannot show leaves it in the former one', async ({ openMap, expect }) => {
+  const user = await openMap('World map', {
+    change({ crses }) {
+      // Its area lies a quarter of the earth from its meridian, where the projection has no numbers.
+      crses!.push({
+        ...crses![1]!,
+        id: 'astray',
+        code: 'EPSG:99001',
+        proj4Config: '+proj=tmerc +lon_0=110 +ellps=WGS84 +units=m',
+        wGS84BBox: { west: 19, east: 21, south: -1, north: 1 },
+      });
+    },
+  });
+  const seen = await runScript(user, async ({ crs, map }, ask) => {
+    const point = { points: [{ x: 110, y: 0 }], sourceCrsId: 'EPSG:4326', targetCrsId: 'EPSG:99001' };
+    const known = await ask((...answers) => crs.transform(point, ...answers));
+    const refusal = new Promise((resolve) => crs.setCurrent('EPSG:99001', resolve, resolve));
+    map.center({ x: 2_000_000, y: 6_000_000 });
+    const { info } = await ask<{ info: MapView }>(map.info);
+    return { known, refusal: await refusal, current: crs.getCurrent(), info };
+  });
+  expect(seen).toMatchObject({
+    known: { success: true },
+    refusal: { message: 'Invalid parameter: CRS EPSG:99001 is not supported' },
+    current: 'EPSG:3857',
+    info: { crs: 'EPSG:3857', center: near(expect, [2_000_000, 6_000_000], 0) },
   });
 });
 

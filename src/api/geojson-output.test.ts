@@ -29,6 +29,16 @@ test.each([
   ]);
 });
 
+test('a feature that has no place in the display CRS costs only its own geometry', async () => {
+  const features = [new Point(northFirst, [0, 109]), new Point(northFirst, [52, 19])].map(
+    (point) => new Feature(point),
+  );
+  expect(await outputIn(mapCrs('EPSG:2180'))(features)).toMatchObject([
+    { geometry: null },
+    { geometry: { coordinates: [expect.closeTo(500_000), expect.any(Number)] } },
+  ]);
+});
+
 test('a script cannot change the features of the map', async () => {
   const feature = new Feature(new Point(eastFirst, [1, 2]), { tags: ['a'] });
   const [copy] = await outputIn(eastFirst)([feature]);

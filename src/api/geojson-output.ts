@@ -1,3 +1,4 @@
+import type * as GeoJson from 'geojson';
 import { type CrsBase, EmptyGeometry, type Feature, transformFeatures } from '../geo';
 import { InternalToGeoJson, type WrittenFeature } from '../geo/formats/geojson';
 import { cloneObject } from '../kernel/objects';
@@ -43,10 +44,22 @@ function groupByCrs(features: readonly Feature[]): Iterable<Feature[]> {
   return groups.values();
 }
 
+/** What lies far outside a projection comes out of it as infinities. */
+export function hasPlace(item: GeoJson.GeoJSON<GeoJson.Geometry | null>): boolean {
+  if (item === null) return true;
+  if (item.type === 'FeatureCollection') return item.features.every(hasPlace);
+  if (item.type === 'Feature') return hasPlace(item.geometry);
+  if (item.type === 'GeometryCollection') return item.geometries.every(hasPlace);
+  return areFinite(item.coordinates);
+}
+
+const areFinite = (part: unknown): boolean =>
+  Array.isArray(part) ? part.every(areFinite) : Number.isFinite(part);
+
 /** The properties are copied: the map draws by the feature's own. */
 const toApiFeature = (feature: Feature, { geometry }: WrittenFeature): ApiFeature => ({
   type: 'Feature',
   id: feature.getId(),
   properties: cloneObject(feature.getProperties()),
-  geometry,
+  geometry: hasPlace(geometry) ? geometry : null,
 });

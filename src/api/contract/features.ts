@@ -38,7 +38,10 @@ export interface FeaturesApi {
   ): void;
 }
 
-/** The selection that the user makes too. A feature that leaves the view stays selected, but is not found. */
+/**
+ * The selection that the user makes too. A feature that leaves the view stays selected, but is not found. Calls take
+ * effect in their order.
+ */
 export interface SelectedFeaturesApi extends FeaturesApi {
   /** Selects all of them, provided that one at least is drawn. */
   add(config: FeatureIdsConfig, callback: Callback, errback?: Errback): void;

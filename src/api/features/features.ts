@@ -2,6 +2,7 @@ import { FeatureReference } from '../../data';
 import type { Feature } from '../../geo';
 import { checkThat, isObject, isPlainObject } from '../../kernel/checks';
 import { ownAtPath } from '../../kernel/objects';
+import { SerialQueue } from '../../kernel/queues';
 import type { FeaturePredicate } from '../../map';
 import type {
   FeatureClassConfig,
@@ -119,19 +120,24 @@ export function createSelectedFeaturesApi(
 ): SelectedFeaturesApi {
   const operation = createOperations('SelectedFeatures', lifetime, atOnce);
   const { select, unselect, clear, getFeatures } = featureSelectionController;
-  const find = answering(getFeatures, toGeoJson);
+  /** Selecting takes more steps than unselecting, which would overtake it. None of them waits for a service. */
+  const turns = new SerialQueue();
+  const find = answering((...question) => turns.run(() => getFeatures(...question)), toGeoJson);
   const changing = (change: typeof select) =>
     operation({
       takes: 1,
       check: checkIdsConfig,
       checkByThrowing: toReferences,
-      run: (config: FeatureIdsConfig) => change(toReferences(config)),
+      run(config: FeatureIdsConfig) {
+        const references = toReferences(config);
+        return turns.run(() => change(references));
+      },
     });
 
   return createMember('SelectedFeatures', {
     add: changing(select),
     remove: changing(unselect),
-    clear: operation({ takes: 0, run: clear }),
+    clear: operation({ takes: 0, run: () => turns.run(clear) }),
 
     findAll: operation({
       takes: 1,

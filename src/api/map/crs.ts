@@ -1,10 +1,11 @@
 import type { AxisOrder, CrsBase, CrsRequest } from '../../geo';
 import { GeoJsonToInternal, InternalToGeoJson } from '../../geo/formats';
-import { isAbsent, isObject } from '../../kernel/checks';
+import { checkThat, isAbsent, isObject } from '../../kernel/checks';
 import { getLogger } from '../../kernel/logging';
 import { cloneObject } from '../../kernel/objects';
 import type { GeoJson } from '../contract/geojson';
 import type { CrsApi, CrsName, CrsTransformation, MapPoint } from '../contract/map';
+import { hasPlace } from '../geojson-output';
 import { createMember } from '../members';
 import {
   ApiFailure,
@@ -15,7 +16,7 @@ import {
   textForm,
   unchecked,
 } from '../operations';
-import { checkIsPlace, type ScriptView, toMapPoint, toPoint, type ViewRooms } from './view';
+import { checkIsPlace, placeRule, type ScriptView, toMapPoint, toPoint, type ViewRooms } from './view';
 
 const logger = getLogger('CRS');
 const noRegistration = "Application API doesn't have a concept of CRS registration.";
@@ -88,6 +89,7 @@ export function createCrsApi({ models, workspace, lifetime }: ViewRooms, view: S
       ...item,
       crs: { type: 'name', properties: { name } },
     }));
+    checkThat(written.every(hasPlace), placeRule);
     if (isCollection) return { type: 'FeatureCollection', features: written } as GeoJson;
     return (Array.isArray(given) ? written : written[0]) as GeoJson | GeoJson[];
   }

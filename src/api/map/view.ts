@@ -57,7 +57,9 @@ export function toPoint({ x, y }: MapPoint, crs: CrsBase): Point {
   return new Point(crs, [x, y]);
 }
 
+export const placeRule = 'the coordinates are no place on the earth';
+
 /** Numbers far outside a projection come out of it as infinities, which the camera would take and never lose. */
 export function checkIsPlace(coordinates: readonly (number | undefined)[]): void {
-  checkThat(coordinates.every(Number.isFinite), 'the coordinates are no place on the earth');
+  checkThat(coordinates.every(Number.isFinite), placeRule);
 }
