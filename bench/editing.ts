@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startDemo } from '../demo/server';
-import { findHandles, type Place, putFingerOn, tapMiddle, withPolygon } from '../e2e/reshaping';
-import { User } from '../e2e/user';
+import { findHandles, type Place, tapMiddle, withPolygon } from '../e2e/reshaping';
+import { putFingers, User } from '../e2e/user';
 import { buildPage } from '../tools/build';
 import { launchChromium } from '../tools/chromium';
 import { median } from './median';
@@ -63,13 +63,14 @@ export async function run(): Promise<void> {
     }
 
     const handles = await findHandles(user);
-    const finger = await putFingerOn(user, (await findHandles(user, 'selected'))[0]!);
-    await finger.moveBy(0, -30);
+    const [x, y] = (await findHandles(user, 'selected'))[0]!;
+    const finger = await putFingers(page, [[x, y]]);
+    await finger.moveTo([x, y - 30]);
     const moveTimes: number[] = [];
     for (let move = 1; move <= moves; move++) {
       await page.waitForTimeout(100);
       await page.evaluate(awaitFrame('touchmove'));
-      await finger.moveBy(0, -30 - 4 * move);
+      await finger.moveTo([x, y - 30 - 4 * move]);
       moveTimes.push(await page.evaluate('frame'));
     }
     await finger.lift();

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright';
 import { test } from './fixtures';
+import { stroke } from './user';
 
 const title = (page: Page) => page.locator('#titleBar .element-center').innerText();
 
@@ -145,22 +146,8 @@ test.concurrent("a layer's credit can't cover the map", async ({ openMap, expect
 });
 
 /** A slow finger, from a point sideways. */
-async function drag(page: Page, x: number, y: number, distance: number) {
-  const finger = await page.context().newCDPSession(page);
-  const start = Date.now() / 1000;
-  for (const share of [0, 0.25, 0.5, 0.75, 1]) {
-    await finger.send('Input.dispatchTouchEvent', {
-      type: share ? 'touchMove' : 'touchStart',
-      touchPoints: [{ x: x + distance * share, y }],
-      timestamp: start + share / 2,
-    });
-  }
-  await finger.send('Input.dispatchTouchEvent', {
-    type: 'touchEnd',
-    touchPoints: [],
-    timestamp: start + 0.5,
-  });
-}
+const drag = (page: Page, x: number, y: number, distance: number) =>
+  stroke(page, [x, y], [distance, 0], { pace: 125 });
 
 test.concurrent('a knob is dragged to its other end, and the edge opens the menu on the map only', async ({
   openMap,

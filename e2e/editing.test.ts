@@ -1,7 +1,7 @@
 import type { ExpectStatic } from 'vitest';
 import { editionTest as test } from './fixtures';
-import { findHandles, type Pixel, type Place, putFingerOn, tapMiddle, withPolygon } from './reshaping';
-import type { User } from './user';
+import { findHandles, type Place, tapMiddle, withPolygon } from './reshaping';
+import { type Pixel, stroke, type User } from './user';
 
 const ring = (west: number, south: number, east: number, north: number): Place[] => [
   [west, south],
@@ -24,9 +24,7 @@ async function reshape(user: User, expect: ExpectStatic): Promise<void> {
       .poll(() => findHandles(user, 'selected'))
       .toEqual([[expect.closeTo(x, -0.5), expect.closeTo(y, -0.5)]]);
   async function drag(from: Pixel, right: number, down: number, miss = 0): Promise<void> {
-    const finger = await putFingerOn(user, [from[0] + miss, from[1]]);
-    for (const share of [0.5, 0.75, 1]) await finger.moveBy(right * share, down * share);
-    await finger.lift();
+    await stroke(page, [from[0] + miss, from[1]], [right, down]);
     await expectActiveAt([from[0] + right, from[1] + down]);
   }
 

@@ -2,7 +2,7 @@ import type { Request, Route } from 'playwright';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { test } from './fixtures';
 import { until } from './until';
-import type { User } from './user';
+import { stroke, type User } from './user';
 
 // These run one after the other: one thread draws for all demos, and a tap waits only 5 seconds for a late service.
 
@@ -142,25 +142,17 @@ test('long texts wrap, markup stays text, and a finger scrolls and turns the pag
   await tapTown();
 
   const list = panel.locator('.features-panel-attributes');
-  const finger = await page.context().newCDPSession(page);
-  async function stroke(right: number, down: number) {
+  async function swipe(right: number, down: number) {
     await list.hover();
-    for (const share of [0, 0.25, 0.5, 0.75, 1]) {
-      const touchPoints = [{ x: 260 + right * share, y: 640 + down * share }];
-      await finger.send('Input.dispatchTouchEvent', {
-        type: share ? 'touchMove' : 'touchStart',
-        touchPoints,
-      });
-    }
-    await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    await stroke(page, [260, 640], [right, down]);
   }
   if (!(await text()).includes('a39')) await user.press('Next feature');
   expect(await text()).toContain('note <img src=x onerror=alert(1)>');
   expect(await list.evaluate((area) => area.scrollWidth - area.clientWidth)).toBe(0);
-  await stroke(-220, 0);
+  await swipe(-220, 0);
   await expect.poll(text).toContain('Gdańsk');
   await user.press('Previous feature');
-  await stroke(0, -180);
+  await swipe(0, -180);
   await expect.poll(() => list.evaluate((area) => area.scrollTop)).toBeGreaterThan(50);
   expect(await text()).toContain('a39');
 });

@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { sampleConfiguration } from '../src/model/sample';
 import { serveBareMap } from './bare-map';
 import { until } from './until';
+import { hold, stroke } from './user';
 
 const { demo, browser } = await serveBareMap();
 let page: Page;
@@ -124,27 +125,11 @@ describe('a finger on the map', () => {
     });
   const heard = () => page.evaluate<string[]>('events');
 
-  async function touch(path: readonly (readonly [x: number, y: number])[], rest = 0): Promise<void> {
-    const session = await page.context().newCDPSession(page);
-    const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', point?: readonly [number, number]) =>
-      session.send('Input.dispatchTouchEvent', {
-        type,
-        touchPoints: point === undefined ? [] : [{ x: point[0], y: point[1] }],
-      });
-    await send('touchStart', path[0]);
-    for (const point of path.slice(1)) await send('touchMove', point);
-    await page.waitForTimeout(rest);
-    await send('touchEnd');
-  }
-
   it('moves it, which the camera handle hears once and the map not again', async () => {
     await openMap();
     await listen();
     await page.waitForTimeout(ownMoveTime);
-    await touch(
-      [400, 380, 340, 300].map((y) => [180, y] as const),
-      300,
-    );
+    await stroke(page, [180, 400], [0, -100], { rest: 300 });
     await expect.poll(heard).toEqual(['moved by hand']);
     expect((await page.evaluate(() => shownMap.widget.getCenter())).latitude).toBeLessThan(50);
     await page.evaluate(() =>
@@ -163,7 +148,7 @@ describe('a finger on the map', () => {
     await listen();
     await page.touchscreen.tap(180, 300);
     await expect.poll(heard).toEqual(['tap']);
-    await touch([[100, 300]], 1200);
+    await hold(page, [100, 300]);
     await expect.poll(heard).toContain('hold');
     await page.waitForTimeout(100);
     expect(await heard()).toEqual(['tap', 'hold']);

@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright';
 import { expect } from 'vitest';
 import { test } from './fixtures';
-import type { DocumentChange, User } from './user';
+import { type DocumentChange, type Pixel, putFingers, type User } from './user';
 
 const warsaw = { latitude: 52.23, longitude: 21.01, accuracy: 40 };
 const sydney = { latitude: -33.87, longitude: 151.21, accuracy: 40 };
@@ -214,18 +214,20 @@ test.concurrent('a fix that comes during a pinch does not take the zoom back', a
   await choose(user, 'Track');
   await expect.poll(() => lookOf(page)).toBe('Track on');
 
-  const screen = await page.context().newCDPSession(page);
-  const touch = async (type: 'touchStart' | 'touchMove' | 'touchEnd', ...offsets: number[]) => {
-    const touchPoints = offsets.map((offset, id) => ({ id, x: 180, y: 370 + offset }));
-    await screen.send('Input.dispatchTouchEvent', { type, touchPoints });
+  const apart = (offset: number): Pixel[] => [
+    [180, 370 - offset],
+    [180, 370 + offset],
+  ];
+  const fingers = await putFingers(page, apart(240));
+  async function pinchTo(offset: number) {
+    await fingers.moveTo(...apart(offset));
     await page.evaluate(() => new Promise(requestAnimationFrame));
-  };
-  await touch('touchStart', -240, 240);
-  await touch('touchMove', -210, 210);
+  }
+  await pinchTo(210);
   const step = { ...warsaw, longitude: warsaw.longitude + 0.002 };
   await page.context().setGeolocation(step);
-  for (const offset of [160, 120, 90, 60, 30]) await touch('touchMove', -offset, offset);
-  await touch('touchEnd');
+  for (const offset of [160, 120, 90, 60, 30]) await pinchTo(offset);
+  await fingers.lift();
   await expect.poll(() => centreOf(page)).toEqual(near(step));
   // The fingers have made the view eight times as wide.
   const degreesAcross = async () =>

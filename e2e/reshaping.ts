@@ -1,10 +1,9 @@
 import type { MapOptions } from './fixtures';
 import { until } from './until';
-import type { User } from './user';
+import type { Pixel, User } from './user';
 
 /** Degrees, the east first. */
 export type Place = readonly [east: number, north: number];
-export type Pixel = readonly [x: number, y: number];
 
 function toMember(rings: readonly (readonly Place[])[]): string {
   const boundaries = rings.map((ring, at) => {
@@ -65,14 +64,3 @@ export const findHandles = ({ page }: User, kind = ''): Promise<Pixel[]> =>
       return [x + width / 2, y + height / 2];
     }),
   );
-
-export async function putFingerOn({ page }: User, [x, y]: Pixel) {
-  const device = await page.context().newCDPSession(page);
-  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
-    device.send('Input.dispatchTouchEvent', { type, touchPoints });
-  await send('touchStart', { x, y });
-  return {
-    moveBy: (right: number, down: number) => send('touchMove', { x: x + right, y: y + down }),
-    lift: () => send('touchEnd'),
-  };
-}

@@ -3,7 +3,7 @@ import { beforeAll } from 'vitest';
 import { oddPlace } from '../demo/map/places';
 import { makePackages } from '../demo/packages';
 import { type MapOptions, test } from './fixtures';
-import type { User } from './user';
+import { stroke, type User } from './user';
 
 beforeAll(makePackages);
 
@@ -89,12 +89,7 @@ test.concurrent('a swipe across the list is not taken for the back button', asyn
   const { page, input, rows } = await openSearch(user);
   await input.fill('Warsaw');
   await rows.nth(3).waitFor();
-  const device = await page.context().newCDPSession(page);
-  await device.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: 20, y: 200 }] });
-  for (let x = 70; x < 360; x += 50) {
-    await device.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x, y: 200 }] });
-  }
-  await device.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await stroke(page, [20, 200], [300, 0]);
   // Nothing tells that the browser has decided against going back.
   await page.waitForTimeout(1000);
   expect(await input.isVisible()).toBe(true);

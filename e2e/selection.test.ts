@@ -2,12 +2,10 @@ import type { Page } from 'playwright';
 import { vi } from 'vitest';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { editionTest as test } from './fixtures';
-import type { User } from './user';
-
-type Spot = readonly [x: number, y: number];
+import type { Pixel, User } from './user';
 
 const warsaw = [21.01178, 52.22977];
-const middle: Spot = [180, 370];
+const middle: Pixel = [180, 370];
 /** Of the strokes of the default styles. */
 const [selectedColor, drawingColor] = ['#34d015', '#83bbfb'];
 
@@ -24,7 +22,7 @@ const showing =
 
 const readBar = (page: Page) => page.locator('#measure-bar output').textContent();
 
-async function tap(page: Page, ...spots: Spot[]): Promise<void> {
+async function tap(page: Page, ...spots: Pixel[]): Promise<void> {
   for (const spot of spots) await page.touchscreen.tap(...spot);
 }
 
@@ -46,7 +44,7 @@ for (const name of ['World map', 'Poland, national grid']) {
   test.concurrent(`"${name}": taps and polygons toggle towns, in each load`, async ({ openMap, expect }) => {
     const user = await openMap(name, { change: showing(['capitals']) });
     const { page } = user;
-    const aroundWarsaw: Spot[] = [
+    const aroundWarsaw: Pixel[] = [
       [100, 420],
       [260, 420],
       [180, 280],

@@ -12,6 +12,47 @@ export const serviceUrl = (demo: Demo) => `${demo.address}/configuration-service
 
 const isDocument = (value: unknown) => typeof value === 'object' && value !== null && 'schema' in value;
 
+export type Pixel = readonly [x: number, y: number];
+
+/**
+ * Puts fingers on the screen, which stay there until they are lifted. With `pace`, the page is told that so many
+ * milliseconds lie between two steps, however busy the machine is.
+ */
+export async function putFingers(page: Page, pixels: readonly Pixel[], pace?: number) {
+  const screen = await page.context().newCDPSession(page);
+  const start = Date.now();
+  let steps = 0;
+  async function send(type: 'touchStart' | 'touchMove' | 'touchEnd', fingers: readonly Pixel[]) {
+    await screen.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: fingers.map(([x, y], id) => ({ id, x, y })),
+      ...(pace !== undefined && { timestamp: (start + pace * steps++) / 1000 }),
+    });
+  }
+  await send('touchStart', pixels);
+  return { moveTo: (...fingers: Pixel[]) => send('touchMove', fingers), lift: () => send('touchEnd', []) };
+}
+
+/** One finger goes straight from a pixel by a distance, in four steps, and rests so many milliseconds before it lifts. */
+export async function stroke(
+  page: Page,
+  [x, y]: Pixel,
+  [right, down]: Pixel,
+  { pace, rest = 0 }: { pace?: number; rest?: number } = {},
+): Promise<void> {
+  const finger = await putFingers(page, [[x, y]], pace);
+  for (const share of [0.25, 0.5, 0.75, 1]) await finger.moveTo([x + right * share, y + down * share]);
+  if (rest > 0) await page.waitForTimeout(rest);
+  await finger.lift();
+}
+
+/** A long press with a finger. */
+export async function hold(page: Page, pixel: Pixel): Promise<void> {
+  const finger = await putFingers(page, [pixel]);
+  await page.waitForTimeout(1200);
+  await finger.lift();
+}
+
 /** Somebody with a phone, in front of the built page. */
 export class User {
   /** What the page threw and nobody caught. Any that is left here at the end fails the test. */
@@ -37,13 +78,7 @@ export class User {
 
   readonly pressBackButton = () => this.page.evaluate(() => document.dispatchEvent(new Event('backbutton')));
 
-  /** A long press with a finger, at those pixels of the screen. */
-  async hold([x, y]: readonly [x: number, y: number]): Promise<void> {
-    const session = await this.page.context().newCDPSession(this.page);
-    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
-    await this.page.waitForTimeout(1200);
-    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-  }
+  readonly hold = (pixel: Pixel) => hold(this.page, pixel);
 
   async pressKeys(...keys: string[]): Promise<void> {
     for (const key of keys) await this.page.keyboard.press(key);
