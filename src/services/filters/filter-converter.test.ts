@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import type { Line } from '../../geo/coordinates';
 import { crsAssets, mapCrs, projectedCrsAssets } from '../../geo/crs.fixture';
 import type { FilterAsset, GeometryRecord } from '../../model/filters/filter-tree';
 import { createContext, crs } from '../services.fixture';
@@ -84,16 +85,22 @@ describe('the places of a filter', () => {
     expect(await transformFilterGeometries(filter, crs('EPSG:1'))).toEqual(filter);
   });
 
-  test('keep a shape that reaches past the date line in one piece', async () => {
-    const ring = [179, 180.5, 179.5, 179].map((longitude, at) => [(longitude * 20_037_508.34) / 180, at % 3]);
-    const value = { type: 'Polygon', coordinates: [ring], crsCode: 'EPSG:3857' };
+  const mercator = 20_037_508.34 / 180;
+  test.each([
+    ['EPSG:3857', 'EPSG:4326', [179, 180.5, 179.5]],
+    ['EPSG:4326', 'EPSG:3857', [179, 180.5, 179.5]],
+    ['EPSG:4326', 'EPSG:3857', [-179, -180.5, -179.5]],
+    ['EPSG:4326', 'EPSG:3857', [170, -170, 175, 172]],
+  ])('keep a shape in one piece from %s to %s, with the longitudes %j', async (from, to, longitudes) => {
+    const ring = [...longitudes, longitudes[0]!];
+    const positions = ring.map((east) => (from === 'EPSG:4326' ? [0, east] : [east * mercator, 0]));
+    const value = { type: 'Polygon', coordinates: [positions], crsCode: from };
     const filter = { operator: 'intersects', operands: [{ operator: 'literal', value }] };
-    const moved = await transformFilterGeometries(filter as never, mapCrs('EPSG:4326'));
-    const longitudes = [179, 180.5, 179.5, 179].map((longitude) => [
-      expect.anything(),
-      expect.closeTo(longitude),
-    ]);
-    expect(moved.operands).toMatchObject([{ value: { coordinates: [longitudes] } }]);
+    const { operands } = await transformFilterGeometries(filter as never, mapCrs(to));
+    const [moved] = (operands[0] as { value: GeometryRecord }).value.coordinates as readonly Line[];
+    expect(moved!.map(([first, second]) => (to === 'EPSG:4326' ? second : first! / mercator))).toEqual(
+      ring.map((east) => expect.closeTo(east)),
+    );
   });
 
   test('enclose the whole edge of a box', async () => {

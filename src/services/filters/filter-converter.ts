@@ -5,10 +5,9 @@ import {
   converterBetween,
   encloseBox,
   geometryFactory,
-  latLngOf,
   MapSpaceCRS,
   type Position,
-  positionOf,
+  wgs84,
 } from '../../geo';
 import { linesOf, mapPositions, type Structure } from '../../geo/coordinates';
 import { checkThat, hasMethod, isObject } from '../../kernel/checks';
@@ -58,23 +57,39 @@ const joining =
     operands: await Promise.all(operands.map((operand) => operand.toAsset())),
   });
 
+/** What a position gains by going eastwards round the earth at its latitude: nothing unless the date line tears the CRS. */
+function lapAt(position: Position, crs: MapSpaceCRS): readonly [number, number] {
+  try {
+    const [, latitude] = converterBetween(crs, wgs84('enu'))(position);
+    const toPlane = converterBetween(wgs84('enu'), crs);
+    const [start, end] = [toPlane([-180, latitude]), toPlane([180, latitude])];
+    return [end[0] - start[0], end[1] - start[1]];
+  } catch {
+    // The date line lies beyond what the projection knows.
+    return [0, 0];
+  }
+}
+
 /**
- * The coordinates of a moved shape. In degrees, what reaches past the date line lands at the other end of the world,
- * and the shape would become a band round the earth: its longitudes are kept on the side of its middle.
+ * The coordinates of a moved shape. In degrees and on flat maps of the world, what reaches past the date line lands at
+ * the other end, and the shape would become a band round the earth: its positions are kept on the side of its middle.
  */
 function inOnePiece(moved: CoordsGeometry, given: CoordsGeometry): Structure {
   const [source, target] = [given.getCRS(), moved.getCRS()];
-  if (!(source instanceof MapSpaceCRS && target instanceof MapSpaceCRS && target.getIsGeographic()))
-    return moved.getCoords();
+  if (!(source instanceof MapSpaceCRS && target instanceof MapSpaceCRS)) return moved.getCoords();
   const positions = linesOf(given.getCoords()).flat();
-  const mean = (axis: 0 | 1) =>
-    positions.reduce((sum, position) => sum + position[axis], 0) / positions.length;
-  const axes = target.getAxes();
-  const middle = latLngOf(converterBetween(source, target)([mean(0), mean(1)]), axes).longitude;
+  if (positions.length === 0) return moved.getCoords();
+  const middleAlong = (axis: 0 | 1) => {
+    const values = positions.map((position) => position[axis]).sort((a, b) => a - b);
+    return (values[0]! + values.at(-1)!) / 2;
+  };
+  const middle = converterBetween(source, target)([middleAlong(0), middleAlong(1)]);
+  const [lapX, lapY] = lapAt(middle, target);
   return mapPositions<Structure>(moved.getCoords(), (position): Position => {
-    const { latitude, longitude } = latLngOf(position, axes);
-    const turns = Math.abs(middle - longitude) > 180 ? Math.sign(middle - longitude) : 0;
-    return turns === 0 ? position : positionOf({ latitude, longitude: longitude + 360 * turns }, axes);
+    const [x, y, ...height] = position;
+    const laps = ((middle[0] - x) * lapX + (middle[1] - y) * lapY) / (lapX ** 2 + lapY ** 2);
+    if (!(Math.abs(laps) > 0.5)) return position;
+    return [x + Math.sign(laps) * lapX, y + Math.sign(laps) * lapY, ...height];
   });
 }
 
