@@ -24,7 +24,14 @@ export class DerivedFeatures<Inputs extends readonly unknown[]> {
     return this.written.get(key)?.id;
   }
 
+  /** The features of keys that don't come again are deleted. */
   write(recipes: readonly Recipe<Inputs>[]): void {
+    this.writeSome(recipes);
+    if (this.written.size > recipes.length) this.keepOnly(new Set(recipes.map(({ key }) => key)));
+  }
+
+  /** All other features stay as they are. */
+  writeSome(recipes: readonly Recipe<Inputs>[]): void {
     const missing: Recipe<Inputs>[] = [];
     for (const recipe of recipes) {
       const held = this.written.get(recipe.key);
@@ -35,7 +42,6 @@ export class DerivedFeatures<Inputs extends readonly unknown[]> {
       }
     }
     if (missing.length > 0) this.create(missing);
-    if (this.written.size > recipes.length) this.keepOnly(new Set(recipes.map(({ key }) => key)));
   }
 
   /** As one list: the map sorts its shapes anew after each creation. */

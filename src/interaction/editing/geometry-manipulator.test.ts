@@ -100,6 +100,7 @@ describe('GeometryManipulator', () => {
       [true, false, true],
     ],
     ['LineString', line('0 0, 4 0'), ['2 0 > 2 6'], line('0 0, 2 6, 4 0'), '2 6', [false, true]],
+    ['LineString', path, ['0 0 > 0 2', '4 4 > 6 6', '6 6 > 8 8'], line('0 2, 4 0, 8 8'), '8 8', [true]],
     ['LineString', path, ['remove', 'remove'], line('4 0, 4 4'), '4 0', [true, false]],
     ['LineString', path, ['4 0', 'remove'], line('0 0, 4 4'), '4 4', [true, false]],
     ['LineString', path, ['4 4', 'remove'], line('0 0, 4 0'), '4 0', [true, false]],

@@ -95,9 +95,11 @@ export class GeometryManipulator {
 
   /** The point's coordinates are taken as they are. */
   updateVertexPosition(vertexFeatureId: string, point: Point): void {
-    this.activate(vertexFeatureId);
+    const isHeld = vertexFeatureId === this.getActiveVertexFeatureId();
+    if (!isHeld) this.activate(vertexFeatureId);
     this.geometry = moveVertex(this.geometry, this.activeVertex, point.getCoords());
-    this.show();
+    if (isHeld) this.showMove();
+    else this.show();
   }
 
   /** The next vertex becomes the active one, or the last that is left. Does nothing when none can be spared. */
@@ -132,28 +134,43 @@ export class GeometryManipulator {
   }
 
   private show(): void {
-    const { geometry } = this;
-    const vertices = verticesOf(geometry);
-    this.handles.write(this.keys.map((key, place) => this.deriveHandle(key, place, vertices)));
-    this.edges.write(this.deriveEdges(vertices));
-    if (isRing(geometry)) this.fill.write([{ key: 0, inputs: [geometry] }]);
-    this.announceRemoval(canRemoveVertex(geometry));
+    const vertices = verticesOf(this.geometry);
+    this.handles.write(this.keys.map((_key, place) => this.deriveHandle(place, vertices)));
+    this.edges.write(this.deriveEdges(vertices, [...vertices.keys()]));
+    this.showFill();
+    this.announceRemoval(canRemoveVertex(this.geometry));
   }
 
-  private deriveHandle(key: number, place: number, vertices: Line): Recipe<Handle> {
+  /** Only what touches the active vertex: this runs for each move of a finger, and there may be thousands of others. */
+  private showMove(): void {
+    const { keys, activeVertex } = this;
+    const vertices = verticesOf(this.geometry);
+    const places = [-1, 0, 1].map((step) => (2 * activeVertex + step + keys.length) % keys.length);
+    const sides = [-1, 0].map((step) => (activeVertex + step + vertices.length) % vertices.length);
+    this.handles.writeSome(places.map((place) => this.deriveHandle(place, vertices)));
+    this.edges.writeSome(this.deriveEdges(vertices, sides));
+    this.showFill();
+  }
+
+  private showFill(): void {
+    if (isRing(this.geometry)) this.fill.write([{ key: 0, inputs: [this.geometry] }]);
+  }
+
+  private deriveHandle(place: number, vertices: Line): Recipe<Handle> {
     const from = vertices[Math.floor(place / 2)]!;
     const to = vertices[Math.ceil(place / 2) % vertices.length]!;
-    return { key, inputs: [place % 2 === 0 ? 'solid' : 'ghost', place === 2 * this.activeVertex, from, to] };
+    const type = place % 2 === 0 ? 'solid' : 'ghost';
+    return { key: this.keys[place]!, inputs: [type, place === 2 * this.activeVertex, from, to] };
   }
 
-  /** A ring has an edge for each side; a line is one edge. */
-  private deriveEdges(vertices: Line): Recipe<Line>[] {
+  /** A ring has an edge for each of the sides, which begin at these vertices; a line is one edge. */
+  private deriveEdges(vertices: Line, sides: readonly number[]): Recipe<Line>[] {
     const { geometry, keys } = this;
     if (geometry.getType() === 'Point') return [];
     if (!isRing(geometry)) return linesOf(geometry.getCoords()).map((line, key) => ({ key, inputs: line }));
-    return vertices.map((from, at) => ({
+    return sides.map((at) => ({
       key: keys[2 * at]!,
-      inputs: [from, vertices[(at + 1) % vertices.length]!],
+      inputs: [vertices[at]!, vertices[(at + 1) % vertices.length]!],
     }));
   }
 

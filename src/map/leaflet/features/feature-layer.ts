@@ -74,6 +74,7 @@ type IconFaults = Map<StaticStyle, unknown>;
 const logger = getLogger('Map2DFeatureLayer');
 /** The widget orders icons by their height on the screen. A step of priority outweighs any screen. */
 const iconsPerPriority = 10_000;
+const dragGestures: readonly MapGesture[] = ['dragstart', 'drag', 'dragend'];
 
 /** Shows features of one source, each by its id. Its changes are carried out one after the other, as asked for. */
 export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, WritableFeatureLayer {
@@ -208,7 +209,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     });
   }
 
-  /** Tells the group of the layer's source, each gesture in a task of its own. */
+  /** Tells the group of the layer's source, once the widget has handled the pointer's event. */
   fireGestures(gestures: readonly MapGesture[], { featureId, shape }: Target, pointer?: L.LatLng): void {
     const { crs, eventDispatcherManager, lifetime } = this.context;
     const feature = this.members.get(featureId)?.feature;
@@ -220,12 +221,16 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
         metadata: new FeatureMetadata(this.moniker),
         position: new Point(crs, [place.lat, place.lng]),
       };
-      lifetime.timeout(() => {
+      const fire = (): void => {
+        if (lifetime.hasEnded) return;
         eventDispatcherManager
           .getDispatcherForGroup(this.moniker)
           .fireEvent(gesture, event)
           .catch(logFailure(logger, `A listener of "${gesture}"`));
-      }, 0);
+      };
+      // A task of its own would come after the frame, and what follows a dragged point would lag one behind it.
+      if (dragGestures.includes(gesture)) queueMicrotask(fire);
+      else lifetime.timeout(fire, 0);
     }
   }
 
@@ -430,7 +435,7 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
 
   private followDragging(target: Target): void {
     if (!(target.shape instanceof IconMarker && target.shape.options.draggable)) return;
-    for (const gesture of ['dragstart', 'drag', 'dragend'] as const) {
+    for (const gesture of dragGestures) {
       target.shape.on(gesture, () => this.fireGestures([gesture], target));
     }
   }
