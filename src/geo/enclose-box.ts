@@ -54,6 +54,13 @@ export function encloseBox(box: Box, source: CrsBase, target: CrsBase): Box | un
   return [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
 }
 
+/** The ground for which a CRS is meant, in its own units and axis order. */
+export function encloseAreaOf(crs: CrsBase): Box | undefined {
+  const { west, south, east, north } = crs.getWgs84BBox();
+  // A box across the date line ends west of its beginning.
+  return encloseBox([west, south, east < west ? east + 360 : east, north], wgs84('enu'), crs);
+}
+
 /** Degrees around the area of a CRS in which its projection is taken to be right, though not exact. */
 const surroundings = 30;
 

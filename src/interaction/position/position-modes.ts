@@ -1,4 +1,4 @@
-import { AxisOrderMapperCreator, type Box, encloseBox, type Point, type Position } from '../../geo';
+import { AxisOrderMapperCreator, type Box, encloseAreaOf, type Point, type Position } from '../../geo';
 import { AnnouncingSource } from '../../kernel/events';
 import type { Lifetime } from '../../kernel/lifetime';
 import { logFailure } from '../../kernel/logging';
@@ -78,9 +78,7 @@ export async function placeOnMap(
   // Far from its area, a projection answers nonsense or nothing at all.
   const position = await positionProvider.toDisplayCrs(inDegrees).catch(() => undefined);
   if (position === undefined) return undefined;
-  const crs = position.geometry.getCRS();
-  const { west, south, east, north } = crs.getWgs84BBox();
-  const area = encloseBox([west, south, east, north], inDegrees.geometry.getCRS(), crs);
+  const area = encloseAreaOf(position.geometry.getCRS());
   return area && isInside(position.geometry.getCoords(), area) ? position : undefined;
 }
 

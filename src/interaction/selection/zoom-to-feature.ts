@@ -1,7 +1,7 @@
 import {
   type CoordinatesTransformer,
   type CrsBase,
-  encloseBox,
+  encloseAreaOf,
   type Feature,
   type Geometry,
   isNearAreaOf,
@@ -104,8 +104,7 @@ export const DefaultZoomGeometryChangeDescriptionProvider = ({
 
 /** The camera cannot leave the area of a national grid: it would stop at the edge, and show that as the feature's place. */
 function isOnMap([minX, minY, maxX, maxY]: EastNorthBox, crs: CrsBase): boolean {
-  const { west, south, east, north } = crs.getWgs84BBox();
-  const area = encloseBox([west, south, east < west ? east + 360 : east, north], wgs84('enu'), crs);
+  const area = encloseAreaOf(crs);
   return area === undefined || (minX <= area[2] && maxX >= area[0] && minY <= area[3] && maxY >= area[1]);
 }
 
