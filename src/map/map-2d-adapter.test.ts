@@ -353,6 +353,17 @@ describe('the camera', () => {
     expect(await position.getHeight()).toBe(2000);
   });
 
+  it('gives a viewport handle the view after its own moves and after those by hand', async () => {
+    const views: unknown[] = [];
+    const map = await openMap({
+      mapViewportHandle: { loadModel: async (view) => views.push(view.getCoords()) },
+    });
+    await expect.poll(() => views).toHaveLength(1);
+    map.widget.getBounds = () => ({ west: 10, south: 45, east: 20, north: 50 });
+    map.widget.tell('moved', undefined);
+    await expect.poll(() => views.slice(1)).toEqual([[10, 45, 20, 50]]);
+  });
+
   it('shows and hides layers at their limits, without grouping the legend again', async () => {
     const limited = { id: 'near', heightBounds: { upperBound: 2000 } };
     const others = Array.from({ length: 50 }, (_, index) => ({

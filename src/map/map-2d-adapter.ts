@@ -40,6 +40,8 @@ export interface Map2DAdapterInputs<L> extends RendererInputs<L> {
   readonly eventDispatcher: GestureDispatcher;
   readonly attribution: AttributionModel;
   readonly featureLayers: FeatureLayers<L>;
+  /** Is given the view after each move, in EPSG:4326 with the east first. */
+  readonly mapViewportHandle?: { loadModel(view: BoundingBox): Promise<unknown> } | undefined;
 }
 
 /** What each pointer event of the map is called, for a mouse and for a finger. */
@@ -67,7 +69,7 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
       removeLayer: (layer) => this.removeLayer(layer).catch(logFailure(this.logger, 'Removing a layer')),
       announce: (event, payload) => this.announce(event, payload),
     });
-    this.renderer = new MapRenderer(inputs, this.display, this);
+    this.renderer = new MapRenderer(inputs, this.display, this, () => this.reportView());
 
     lifetime.on(activeCameraPositionHandle, 'zoomInClicked', () => this.whenShown(() => widget.zoomBy(1)));
     lifetime.on(activeCameraPositionHandle, 'zoomOutClicked', () => this.whenShown(() => widget.zoomBy(-1)));
@@ -248,9 +250,18 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
     return this.inputs.boundingBoxConverter.convert(this.getView(), this.getEastNorthCrs(), crs);
   }
 
+  private reportView(): void {
+    const { mapViewportHandle } = this.inputs;
+    if (mapViewportHandle === undefined) return;
+    this.getBoundingBoxGeometry()
+      .then((view) => mapViewportHandle.loadModel(view))
+      .catch(logFailure(this.logger, 'Reporting the view'));
+  }
+
   private async reportMove(): Promise<void> {
     const { activeCameraPositionHandle, widget } = this.inputs;
     const height = widget.getHeight();
+    this.reportView();
     this.renderer.updateReach().catch(logFailure(this.logger, 'Following the height and scale'));
     await activeCameraPositionHandle.setCameraPosition({ geoPosition: await this.getCenter(), height }, this);
   }

@@ -107,10 +107,11 @@ export interface MapSetting {
   readonly displayCRS?: CrsRequest;
   readonly layerCreators?: readonly LayerCreatorRow<string>[];
   readonly featureLayers?: Map2DAdapterInputs<string>['featureLayers'];
+  readonly mapViewportHandle?: Map2DAdapterInputs<string>['mapViewportHandle'];
 }
 
 /** An engine over the workspace's own handles, a plain widget and a capabilities detector that approves of all. */
-export async function createMap({ entries, displayCRS, layerCreators, featureLayers }: MapSetting) {
+export async function createMap({ entries, displayCRS, layerCreators, featureLayers, ...more }: MapSetting) {
   const models = modelsOf({ schema: SCHEMA_V10, crses: [...crses] });
   const legend = createLegendHandle();
   const camera = new ActiveCameraPositionHandle(
@@ -132,6 +133,7 @@ export async function createMap({ entries, displayCRS, layerCreators, featureLay
   };
   const adapter = new Map2DAdapter<string>({
     ...models,
+    ...more,
     activeLegendHandle: legend,
     activeCameraPositionHandle: camera,
     mapCompositionChangeController,

@@ -65,11 +65,15 @@ export class MapRenderer<L> {
   /** Updates may overlap while services are slow: the last one that has read the legend counts. */
   private readonly updates = new LatestRun();
 
-  /** @param owner the context that tells the map's own reports to the camera handle from the changes of others */
+  /**
+   * @param owner the context that tells the map's own reports to the camera handle from the changes of others
+   * @param onCameraMoved is called whenever the map has gone to a camera position
+   */
   constructor(
     private readonly inputs: RendererInputs<L>,
     private readonly display: LegendDisplay<L>,
     owner: object,
+    private readonly onCameraMoved: () => void,
   ) {
     const { activeLegendHandle, activeCameraPositionHandle, mapCompositionChangeController, lifetime } =
       inputs;
@@ -178,6 +182,7 @@ export class MapRenderer<L> {
       await this.inputs.widget.moveCamera(target);
       if (camera === this.camera) this.isCameraDue = false;
       this.firstView.resolve();
+      this.onCameraMoved();
     }
     this.updateReach().catch(logFailure(logger, 'Following the camera'));
   });

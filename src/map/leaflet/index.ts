@@ -10,13 +10,16 @@ import type { Workspace } from '../../workspace/compose';
 import { ClusterPropertiesFactory, type LayerSource } from '../display/cluster-properties';
 import { LegendClusterer } from '../display/legend-clusterer';
 import type { LayerCreatorRow } from '../display/legend-display';
-import { Map2DAdapter } from '../map-2d-adapter';
+import { Map2DAdapter, type Map2DAdapterInputs } from '../map-2d-adapter';
 import { createFeatureLayers, type FeatureLayerInputs, featureLayerRows } from './features';
 import { GeoJsonMap2DFactory, widgetLayerTranslators } from './features/widget-layers';
 import { createLayerCreators, type LayerInputs } from './layers/layer-creators';
 import { LeafletMap } from './leaflet-map';
 
-export interface MapInputs extends LayerInputs, FeatureLayerInputs {
+export interface MapInputs
+  extends LayerInputs,
+    FeatureLayerInputs,
+    Pick<Map2DAdapterInputs<L.Layer>, 'mapViewportHandle'> {
   readonly workspace: Workspace;
   readonly container: HTMLElement;
   /** Rows that stand ahead of the built-in ones. */
@@ -73,6 +76,7 @@ export async function createMapAdapter(inputs: MapInputs) {
     ],
     featureLayers,
     attribution,
+    mapViewportHandle: inputs.mapViewportHandle,
     lifetime,
   });
   lifetime.on(inputs.network, 'online', mapadapter.retryFailures);
