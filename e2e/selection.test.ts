@@ -138,3 +138,22 @@ test.concurrent('measures by taps and by the locate button, with undo, in each l
   await loadAnew(user, 'World map');
   await measure(69.171, 'mi');
 });
+
+for (const name of ['Poland, national grid', 'World in latitude and longitude']) {
+  test.concurrent(`"${name}": measures the ground, not the map`, async ({ openMap, expect }) => {
+    const geolocation = { longitude: 22.01, latitude: 52.01 };
+    const user = await openMap(name, { change: showing([], [21.01, 52.01], 20_000), geolocation });
+    const { page } = user;
+    await enter(user, 'Measure');
+    await expect.poll(() => readBar(page)).toBe('Tap along the line');
+    await tap(page, middle);
+    await page.locator('#drawing-locateme-button').tap();
+    // One degree of that parallel is 68.66 km.
+    await expect.poll(() => readBar(page)).toMatch(/^68\.[67]\d* km$/);
+    await untilShown(user, drawingColor);
+    await user.press('Point');
+    await expect.poll(() => readBar(page)).toBe('Tap a place');
+    await tap(page, middle);
+    await expect.poll(() => readBar(page)).toMatch(/^52°0′3\d\.\d″N {3}22°0′3\d\.\d″E$/);
+  });
+}
