@@ -6,6 +6,7 @@ import { gzipSync } from 'node:zlib';
 import { build, type InlineConfig, type LibraryOptions } from 'vite';
 import { FILE_LIST, KeptPage } from '../src/device/browser/kept-page';
 import { createDeclarations, declarationFile } from './declarations';
+import { classicScripts } from './scripts';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 export const pageFolder = join(root, 'dist');
@@ -54,20 +55,16 @@ const databaseWorker = (outDir: string): InlineConfig => ({
  * names its own entry.
  */
 export async function buildPage(folder = pageFolder, entry = 'src/app/main.ts'): Promise<void> {
-  const app = configOf(
-    folder,
-    {
-      entry,
-      name: 'app',
-      formats: ['iife'],
-      fileName: () => 'app.js',
-      cssFileName: 'resources/style/main',
-    },
-    // Phones start sooner when the browser compiles the script as a whole, beside the page, not piece by piece.
-    { rolldownOptions: { output: { postBanner: '//# allFunctionsCalledOnLoad' } } },
-  );
-  // The page's own files are copied first, so that what is built stands.
-  await build({ ...app, publicDir: 'public', build: { ...app.build, emptyOutDir: true } });
+  await build({
+    ...configOf(
+      folder,
+      { entry, formats: ['cjs'], cssFileName: 'resources/style/main' },
+      { emptyOutDir: true },
+    ),
+    // The page's own files are copied first, so that what is built stands.
+    publicDir: 'public',
+    plugins: [classicScripts()],
+  });
   await build(
     configOf(folder, {
       entry: 'src/device/browser/main.ts',

@@ -9,9 +9,13 @@ import { createEditing } from '../interaction/editing';
 import { createFeatureInfo } from '../interaction/feature-info';
 import { createBackButtonExit } from '../interaction/modes/back-button-exit';
 import { createSelection } from '../interaction/selection';
+import type { Lifetime } from '../kernel/lifetime';
+import { getLogger, logFailure } from '../kernel/logging';
+import { nextTask } from '../kernel/promises';
 import { createFeaturePanel } from '../panel';
 import { createSearchBar, type Search } from '../search';
 import type { View } from '../view/plugins';
+import type { ScriptLoader } from './script-loader';
 
 export type Controls = Awaited<ReturnType<typeof createControls>>;
 
@@ -38,4 +42,27 @@ export async function createControls(
   };
   const rows = Object.values<Control>(controls).flatMap(({ sideBarPlugins = [] }) => sideBarPlugins);
   return { ...controls, sideBar: createSideBar({ sideBarPlugins: [...startSideBarPlugins, ...rows] }) };
+}
+
+/** Milliseconds for which the first tiles have the network and the processor to themselves. */
+const headStart = 500;
+
+/** Gets ready what waits for a first use, so that no tap waits for the network. A failure here is not the user's yet. */
+export function prepareControls(
+  controls: readonly Control[],
+  scripts: ScriptLoader,
+  lifetime: Lifetime,
+): void {
+  const prepareAll = async (): Promise<void> => {
+    await scripts.loadAll();
+    for (const { prepare } of controls) {
+      // The user may be moving the map already.
+      await nextTask();
+      if (!lifetime.hasEnded) await prepare?.();
+    }
+  };
+  lifetime.timeout(
+    () => prepareAll().catch(logFailure(getLogger('controls'), 'Preparing the controls')),
+    headStart,
+  );
 }

@@ -18,10 +18,11 @@ import { createServices, type Services } from '../services';
 import { type ApplicationContext, logStep, type StartParts } from '../startup';
 import { pageElement } from '../view/page-element';
 import { createWorkspace } from '../workspace';
-import { createControls } from './controls';
+import { createControls, prepareControls } from './controls';
 import type { Edition } from './edition';
 import { connectGestures } from './map-events';
 import { type Rooms, type SharedParts, shareParts } from './parts';
+import type { ScriptLoader } from './script-loader';
 
 const logger = getLogger('mapApplication');
 
@@ -34,6 +35,7 @@ export async function createMapApplication(
   shell: StartParts,
   lifetime: Lifetime,
   edition: Edition,
+  scripts: ScriptLoader,
 ): Promise<ApplicationContext<Version>> {
   const { platform } = shell;
 
@@ -102,7 +104,7 @@ export async function createMapApplication(
     claimBackButton,
     lifetime,
   };
-  const addControls = onFirstUse(lifetime, () => connectControls(rooms, edition));
+  const addControls = onFirstUse(lifetime, () => connectControls(rooms, edition, scripts));
   const loadApiModules = async () =>
     (await import('../api/modules')).createApiModules(rooms, await addControls());
   const version = new Version({ appInfo: { version: '16.1.0' }, loadApiModules, lifetime });
@@ -110,7 +112,7 @@ export async function createMapApplication(
 }
 
 /** The controls and what the edition adds to them. They find the workspace open, and its first tiles on their way. */
-async function connectControls(rooms: Rooms, edition: Edition): Promise<SharedParts> {
+async function connectControls(rooms: Rooms, edition: Edition, scripts: ScriptLoader): Promise<SharedParts> {
   const { shell, modes, gestures, backButtonEventStream, lifetime } = rooms;
   const controls = await createControls(rooms, shell.startSideBarPlugins);
   const shared = shareParts(rooms, controls);
@@ -130,5 +132,6 @@ async function connectControls(rooms: Rooms, edition: Edition): Promise<SharedPa
   ];
   connectModes({ modes, controls: all, backButtonEventStream, lifetime });
   connectGestures({ gestures, controls: all, modes, extensions, lifetime });
+  prepareControls(all, scripts, lifetime);
   return shared;
 }

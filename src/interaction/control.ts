@@ -47,6 +47,8 @@ export interface ControlInputs extends BackButton {
 
 /** Something that the user works with, and all that it brings to the map application. */
 export interface Control extends ControlModes {
+  /** Builds what it would else build on first use. Called once the map shows, so that the first tap finds it there. */
+  readonly prepare?: () => Promise<unknown>;
   /** Its rows in the side bar. */
   readonly sideBarPlugins?: readonly View[];
   /** What a tap and a long press mean to it, on features and on the map, unless a script claims them. */

@@ -16,7 +16,7 @@ export function onFirstUse<T>(lifetime: Lifetime, build: () => Pending<T>): OnFi
   let building: Promise<T> | undefined;
   let built: T | undefined;
   const buildOnce = async (): Promise<T> => {
-    if (lifetime.hasEnded) throw new Error('InvalidState: The map has been closed');
+    checkIsOpen(lifetime);
     built = await build();
     return built;
   };
@@ -30,4 +30,20 @@ export function onFirstUse<T>(lifetime: Lifetime, build: () => Pending<T>): OnFi
     return building;
   };
   return Object.assign(use, { ifBuilt: () => built });
+}
+
+/** For a part that puts itself into the page, which may be the next map's by the time that its code is there. */
+export const loadOnFirstUse = <Code, T>(
+  lifetime: Lifetime,
+  load: () => Promise<Code>,
+  build: (code: Code) => T,
+): OnFirstUse<T> =>
+  onFirstUse(lifetime, async () => {
+    const code = await load();
+    checkIsOpen(lifetime);
+    return build(code);
+  });
+
+function checkIsOpen(lifetime: Lifetime): void {
+  if (lifetime.hasEnded) throw new Error('InvalidState: The map has been closed');
 }

@@ -58,7 +58,7 @@ export async function openPanel(more: Partial<ControlInputs> = {}, context = cre
     ...context,
     inputs,
     panel,
-    controller: panel.featureAttributesController,
+    controller: (await panel.prepare()).featureAttributesController,
     element,
     found,
     pressBack: () => backButtonEventStream.next(),

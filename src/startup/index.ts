@@ -47,6 +47,7 @@ import { loadTexts, type ReadJson } from './texts';
 import { WorkspaceConfigUrlProvider } from './workspace-config-url';
 
 export type { ApplicationContext } from './initializer';
+export { loadEncryption } from './service/offline-copy';
 export type { SimpleUserInfoModel } from './service/user-info';
 export type { SignOutController } from './sign-out';
 export type { CreateSideBarButton, GlyphIcon, SideBarButtonView } from './start-side-bar';

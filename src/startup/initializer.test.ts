@@ -36,7 +36,7 @@ test.each([
       (error) => error.message,
     );
     expect(outcome).toBe(failing);
-    expect(steps).toEqual([...expected, 'faults']);
+    await vi.waitFor(() => expect(steps).toEqual([...expected, 'faults']));
     expect(initializer.isMapRunning()).toBe(failing === 'nothing');
   },
 );

@@ -1,7 +1,6 @@
 import type { PlainObject } from '../kernel/checks';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger, logFailure } from '../kernel/logging';
-import { validateConfiguration } from '../model/schema';
 import type { DomElementsRestorer } from './dom-elements-restorer';
 import { logStep } from './steps';
 
@@ -53,7 +52,7 @@ export class Initializer<Api> {
       throw error;
     } finally {
       // Nothing depends on the check, so the first tile does not wait for it.
-      warnOfFaults(asItCame);
+      warnOfFaults(asItCame).catch(logFailure(logger, 'Checking the configuration'));
     }
   };
 
@@ -84,7 +83,8 @@ export class Initializer<Api> {
 }
 
 /** Only a warning: many documents in use have small faults that harm nothing. */
-function warnOfFaults(document: PlainObject): void {
+async function warnOfFaults(document: PlainObject): Promise<void> {
+  const { validateConfiguration } = await import('../model/schema');
   const faults = validateConfiguration(document);
   if (faults.length === 0) return;
   logger.warn(

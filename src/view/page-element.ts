@@ -18,3 +18,6 @@ export function coverSiblings(element: HTMLElement, isCovered: boolean): void {
 /** The presses of the escape key inside an element. */
 export const escapeStream = (element: HTMLElement): Observable<KeyboardEvent> =>
   fromEvent<KeyboardEvent>(element, 'keydown').pipe(filter(({ key }) => key === 'Escape'));
+
+/** For buttons that take turns in one place, where a double tap would undo itself. */
+export const isFirstTap = ({ detail }: UIEvent): boolean => detail < 2;

@@ -5,10 +5,12 @@ import { type Edition, PageEditions } from './page-editions';
 
 /** The build writes it: the files of an edition, which the page may need later, loaded or not. */
 export const FILE_LIST = 'page-files.json';
+/** The scripts that `app.js` loads. Their names change with their content. */
+export const SCRIPT_FOLDER = 'scripts/';
 const FILES = ['app.js', 'bridge.js', 'custom.js', 'sqlite-worker.js', 'sqlite3.wasm', FILE_LIST];
 const PAGE_NAMES = ['', 'index.html'];
 /** What the page loads from these is kept one by one, unless it is listed: the user's language, a deployment's pictures. */
-const FOLDERS = ['data/', 'nls/', 'resources/'];
+const FOLDERS = ['data/', 'nls/', 'resources/', SCRIPT_FOLDER];
 const UNLISTED = 'unlisted page files';
 
 /** A network that is there and says nothing is waited for once, not for each file. */
@@ -24,6 +26,8 @@ type WaitUntil = (work: Promise<unknown>) => void;
 const logger = getLogger('DeviceBridge');
 const nothing = (): undefined => undefined;
 const isOutOfOrder = ({ status }: Response): boolean => status >= 500 || status === 408 || status === 429;
+const isCode = (file: Response | undefined): boolean =>
+  file?.ok === true && !file.headers.get('Content-Type')?.startsWith('text/html');
 
 /** A weak network brings the head of an answer, and falls silent in its body. */
 async function whole(answer: Promise<Response>): Promise<Response> {
@@ -148,8 +152,12 @@ export class KeptPage {
     const answers = [...files, [this.folder + FILE_LIST, list] as const, [this.folder, page] as const];
     const edition = new Map(answers.filter(([_address, { status }]) => status === 200 || status === 404));
     // Some gateways answer every address with their sign-in page. The worker's own script tells.
-    const script = edition.get(`${this.folder}bridge.js`);
-    if (!script?.ok || script.headers.get('Content-Type')?.startsWith('text/html')) return undefined;
+    if (!isCode(edition.get(`${this.folder}bridge.js`))) return undefined;
+    // While a deployment is being copied, its list may name scripts that are not there yet.
+    const lacking = files.find(
+      ([address, file]) => address.startsWith(this.folder + SCRIPT_FOLDER) && !isCode(file),
+    );
+    if (lacking) throw new Error(`${lacking[0]} is missing`);
     return edition;
   }
 

@@ -1,115 +1,21 @@
-import { filter, fromEvent, merge, type Observable } from 'rxjs';
-import type { Control, ControlInputs } from '../../interaction/control';
-import type { FeatureInfoCompletedEventListener, FoundFeatures } from '../../interaction/feature-info';
-import { DomElementsModeController, ModeController } from '../../interaction/modes/mode-controllers';
-import { filterStreamByMode } from '../../interaction/modes/mode-streams';
-import type { ModeHandle } from '../../interaction/modes/modes';
-import { SelectedFeaturesZoomController } from '../../interaction/selection/zoom-to-feature';
-import { eventStream } from '../../kernel/events';
-import { ActiveModelHandle } from '../../kernel/handles';
-import { getLogger, logFailure } from '../../kernel/logging';
-import { escapeStream, pageElement } from '../../view/page-element';
-import type { ActiveSearchHandle } from '../active-search';
-import type { FeatureAndMetadataCollectionModel, FeatureAndMetadataModel } from '../picked-features';
+import { filter, fromEvent } from 'rxjs';
+import type { Control } from '../../interaction/control';
+import { createScreenControl } from '../../interaction/modes/screen-control';
+import { isFirstTap, pageElement } from '../../view/page-element';
 import { SimpleSearchController } from '../result-entry';
-import { TemplateManager } from '../templates/template-manager';
-import { isFirstTap, SearchBarView } from './view';
-import { SearchBarViewModel } from './view-model';
+import type { FeatureInfo, Panel, SearchBarInputs } from './search-screen';
 
-interface SearchBarInputs extends ControlInputs {
-  readonly search: { readonly activeSearchHandleMain: ActiveSearchHandle };
-}
-
-/** The feature panel, as far as it shares the back button with the bar. */
-interface Panel {
-  readonly featurePanelSubmodeHandle: ModeHandle;
-  getLayout(): string;
-}
-
-interface FeatureInfo {
-  readonly featureInfoCompletedEventListener: Pick<FeatureInfoCompletedEventListener, 'perform'>;
-}
-
-const logger = getLogger('SearchBar');
-
-/** The search bar with its button and its mode, the pins of its hits, and the way of a picked hit into the panel. */
-export function createSearchBar(inputs: SearchBarInputs, panel: Panel, featureInfo: FeatureInfo) {
-  const { shell, search, workspace, data, backButtonEventStream, lifetime } = inputs;
-  const { activeSearchHandleMain } = search;
-  const { networkConnectionStatusProvider, networkConnectionStatusEmitter } = shell.platform;
-  SimpleSearchController(activeSearchHandleMain, workspace.activeLegendHandleMain, lifetime);
-
-  const selectedFeaturesHandleMain = new ActiveModelHandle<FeatureAndMetadataCollectionModel>();
-  const getCoveredTop = (): number => searchBarView.getInputRowHeight();
-  SelectedFeaturesZoomController(selectedFeaturesHandleMain, { ...inputs, getCoveredTop });
-  lifetime.on(selectedFeaturesHandleMain, 'model-changed', async (_event, picked) => {
-    const pairs = await picked.getFeatureAndMetadataCollection();
-    const found = await Promise.all(pairs.map(asFound));
-    await featureInfo.featureInfoCompletedEventListener.perform(found);
-  });
-
-  const templateManager = new TemplateManager(shell);
-  templateManager.initialize().catch(logFailure(logger, 'Reading the descriptor of the result templates'));
-  const viewModel = new SearchBarViewModel({
-    templateManager,
-    i18n: shell.i18nControlsTranslator,
-    isOnline: networkConnectionStatusProvider.isOnline,
+/** The search's button, the application's mode "search", and the pins of the hits. */
+export function createSearchBar(inputs: SearchBarInputs, panel: Panel, featureInfo: FeatureInfo): Control {
+  const { search, workspace, lifetime } = inputs;
+  SimpleSearchController(search.activeSearchHandleMain, workspace.activeLegendHandleMain, lifetime);
+  const button = pageElement('searchButton');
+  return createScreenControl({
+    modeName: 'search',
+    button,
+    presses: fromEvent<MouseEvent>(button, 'click').pipe(filter(isFirstTap)),
+    load: () => import('./search-screen'),
+    build: ({ createSearchScreen }) => createSearchScreen(inputs, panel, featureInfo),
     lifetime,
   });
-  const searchBarView = new SearchBarView({
-    viewModel,
-    activeSearchHandle: activeSearchHandleMain,
-    selectedFeaturesHandle: selectedFeaturesHandleMain,
-    searchRecordsetProvider: data.searchRecordsetProvider,
-    lifetime,
-  });
-  const element = pageElement('searchBarView');
-  searchBarView.render(element);
-
-  const backPresses = pressesPast(panel, viewModel, backButtonEventStream);
-  lifetime.subscribe(
-    merge(eventStream(viewModel, 'go-back'), backPresses, escapeStream(element)),
-    viewModel.changeView,
-  );
-  lifetime.on(networkConnectionStatusEmitter, 'online', () => {
-    if (viewModel.failureMessage() !== '' && viewModel.currentTemplate() === 'results') viewModel.searchNow();
-  });
-
-  const searchButton = pageElement('searchButton');
-  searchButton.hidden = false;
-  const control = {
-    application: {
-      map: [new DomElementsModeController([searchButton])],
-      search: [new ModeController([searchBarView])],
-    },
-    triggers: {
-      application: {
-        search: [fromEvent<MouseEvent>(searchButton, 'click').pipe(filter(isFirstTap))],
-        map: [eventStream(viewModel, 'control-closed')],
-      },
-    },
-  } as const satisfies Control;
-  return { ...control, selectedFeaturesHandleMain, templateManager };
-}
-
-/**
- * The back button is the panel's alone while that or one of its screens covers the bar, and while it is open beside
- * the list. Only the press that closes a picked hit's panel also leads back to the list.
- */
-const pressesPast = (
-  panel: Panel,
-  bar: SearchBarViewModel,
-  presses: Observable<unknown>,
-): Observable<unknown> =>
-  presses.pipe(
-    filterStreamByMode(panel.featurePanelSubmodeHandle, 'none'),
-    filter(() => {
-      const layout = panel.getLayout();
-      return layout === 'hidden' || (layout === 'halfscreen' && bar.currentTemplate() === 'selected');
-    }),
-  );
-
-async function asFound(pair: FeatureAndMetadataModel): Promise<FoundFeatures> {
-  const [feature, metadata] = await Promise.all([pair.getFeature(), pair.getMetadata()]);
-  return { features: [feature], dataset: metadata.getDataset()!, moniker: metadata.getFeatureClassId() };
 }

@@ -5,6 +5,7 @@ import type { Lifetime } from '../../kernel/lifetime';
 import { getLogger, logFailure } from '../../kernel/logging';
 import type { SearchableModelBase } from '../../model/application/searches';
 import { ko } from '../../view/kit';
+import { isFirstTap } from '../../view/page-element';
 import type { ActiveSearchHandle } from '../active-search';
 import type { FeatureAndMetadataCollectionModel } from '../picked-features';
 import { findHits, type SearchRecordsets } from './hits';
@@ -61,9 +62,6 @@ type Source = Omit<SourceProgress, 'state'> & { readonly searchable: SearchableM
 const logger = getLogger('SearchBarView');
 /** Milliseconds after which a source that has not finished is named. */
 const patience = 2000;
-
-/** The map button and the magnifying glass take turns in one place: a double tap would undo itself. */
-export const isFirstTap = ({ detail }: UIEvent): boolean => detail < 2;
 
 const nameOf = async (searchable: SearchableModelBase): Promise<string> =>
   (await searchable.getName()) || String(searchable.getId());

@@ -8,7 +8,6 @@ import {
   errorCodes,
 } from './configuration-service';
 import type { ConfigurationStore } from './configuration-store';
-import { decryptText, encryptText, hashPassword } from './encryption';
 import type { SimpleUserInfoModel } from './user-info';
 
 export interface TextStorage {
@@ -22,6 +21,9 @@ export interface CopyStorages {
   readonly asyncStorage: TextStorage;
   readonly secureStorage: TextStorage;
 }
+
+/** No screen needs it, only a sign-in. */
+export const loadEncryption = () => import('./encryption');
 
 const serviceUriKey = 'serviceUri';
 const usernameKey = 'username';
@@ -77,7 +79,7 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
     // The hash takes its time on purpose, while the service answers.
     const [token, hash] = await Promise.all([
       this.configurationServiceClient.authenticate(userInfoModel, password),
-      hashPassword(password, username),
+      loadEncryption().then(({ hashPassword }) => hashPassword(password, username)),
     ]);
     this.claims.overtake();
     await this.turnTo(userInfoModel.getServiceUri()!);
@@ -106,6 +108,7 @@ export class StorageBasedConfigurationServiceClientWrapper implements Configurat
       if (!(await secureStorage.getItem(passwordKey))) throw missing(passwordKey);
       return configuration;
     }
+    const { encryptText } = await loadEncryption();
     const kept: KeptConfiguration = {
       serviceUri: userInfoModel.getServiceUri(),
       username: userInfoModel.getUsername(),
@@ -172,6 +175,7 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
   readonly authenticate = async (userInfoModel: SimpleUserInfoModel, password: string): Promise<string> => {
     checkIfIsNonEmptyString('password', password);
     const username = this.requireRememberedUser(userInfoModel);
+    const { hashPassword } = await loadEncryption();
     const hash = await hashPassword(password, username);
     if ((await this.storages.secureStorage.getItem(passwordKey)) === hash) return 'deviceMark';
     throw new ConfigurationServiceError(
@@ -240,6 +244,7 @@ export class OfflineConfigurationServiceClient implements ConfigurationService {
 
   /** The hash is another one when somebody signed in after the download and loaded nothing. */
   private async decrypt(cipherText: string, hash: string): Promise<string> {
+    const { decryptText } = await loadEncryption();
     try {
       return await decryptText(cipherText, hash);
     } catch (error) {
