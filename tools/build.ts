@@ -7,6 +7,7 @@ import { build, type InlineConfig, type LibraryOptions } from 'vite';
 import { FILE_LIST, KeptPage } from '../src/device/browser/kept-page';
 import { createDeclarations, declarationFile } from './declarations';
 import { classicScripts } from './scripts';
+import { createSheetPlugins } from './sheet';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 export const pageFolder = join(root, 'dist');
@@ -55,15 +56,16 @@ const databaseWorker = (outDir: string): InlineConfig => ({
  * names its own entry.
  */
 export async function buildPage(folder = pageFolder, entry = 'src/app/main.ts'): Promise<void> {
+  const sheet = createSheetPlugins();
   await build({
-    ...configOf(
-      folder,
-      { entry, formats: ['cjs'], cssFileName: 'resources/style/main' },
-      { emptyOutDir: true },
-    ),
+    ...configOf(folder, { entry, formats: ['cjs'] }, { emptyOutDir: true }),
     // The page's own files are copied first, so that what is built stands.
     publicDir: 'public',
-    plugins: [classicScripts()],
+    plugins: [classicScripts(), sheet.gather],
+  });
+  await build({
+    ...configOf(folder, { entry, formats: ['cjs'], cssFileName: 'resources/style/main' }),
+    plugins: [sheet.join],
   });
   await build(
     configOf(folder, {

@@ -16,7 +16,8 @@ export const classicScripts = (): Plugin => ({
   outputOptions: (options) => ({
     ...options,
     format: 'cjs',
-    strict: true,
+    // In strict mode the binding kit finds its window by `eval`, which the page's policy forbids.
+    strict: false,
     dynamicImportInCjs: true,
     entryFileNames: 'app.js',
     chunkFileNames: `${SCRIPT_FOLDER}[name]-[hash].js`,

@@ -57,7 +57,7 @@ describe('the layout', () => {
     await nextTask();
     expect(panel.getLayout()).toBe(from);
     const closed = vi.fn();
-    lifetime.subscribe(panel.closeStream, closed);
+    lifetime.subscribe(panel.triggers.featureInfoSubmodes.none[0], closed);
 
     await deeds[deed](opened);
     await nextTask();

@@ -5,7 +5,7 @@ import { FILE_LIST, KeptPage } from './kept-page';
 
 type Answer = () => Response | Promise<Response>;
 
-const names = ['', 'bridge.js', 'app.js', 'sqlite-worker.js', 'resources/main.css'];
+const names = ['', 'bridge.js', 'app.js', 'scripts/map-1.js', 'sqlite-worker.js', 'resources/main.css'];
 const silence: Answer = () => new Promise(() => {});
 const stalledBody: Answer = () => new Response(new ReadableStream());
 const noNetwork: Answer = () => Promise.reject(new TypeError('Failed to fetch'));
@@ -58,6 +58,12 @@ test.each<[string, Answer, boolean]>([
     faults = { [name]: answer };
     expect(await start(isPatient)).toEqual(['old']);
   }
+});
+
+test('a deployment that still lacks one of its scripts does not take the place of the kept one', async () => {
+  deployed = 'new';
+  faults = { 'scripts/map-1.js': () => new Response('', { status: 404 }) };
+  expect(await start()).toEqual(['old']);
 });
 
 test('an edition that comes late is kept from the page that runs, and serves the next', async () => {
