@@ -170,7 +170,7 @@ test.concurrent.for(['pageFolder', 'editionFolder'] as const)(
 
 test('the sheet has the shared parts first, and an edition’s last', ({ expect }) => {
   const sheet = readFileSync(join(inject('editionFolder'), 'resources/style/main.css'), 'utf8');
-  const marks = [':root{', '.eula-text', '.leaflet-pane', '.features-panel', '.legend-sheet', '.tool-bar{'];
+  const marks = [':root{', '.eula-text', '.leaflet-pane', '.legend-sheet', '.features-panel', '.tool-bar{'];
   const places = marks.map((mark) => sheet.indexOf(mark));
   expect(places).not.toContain(-1);
   expect(places).toEqual(places.toSorted((a, b) => a - b));

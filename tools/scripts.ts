@@ -18,7 +18,6 @@ export const classicScripts = (): Plugin => ({
     format: 'cjs',
     // In strict mode the binding kit finds its window by `eval`, which the page's policy forbids.
     strict: false,
-    dynamicImportInCjs: true,
     entryFileNames: 'app.js',
     chunkFileNames: `${SCRIPT_FOLDER}[name]-[hash].js`,
   }),
@@ -49,5 +48,14 @@ function needsOf(chunk: Rolldown.OutputChunk, further: readonly Rolldown.OutputC
   return [...needed].slice(1).map(nameOf);
 }
 
-const withLoader = ({ code }: Rolldown.OutputChunk): string =>
-  code.replaceAll(/\bimport\(["`]\.[\w./-]*\/([\w.-]+\.js)["`]\)/g, 'builtScripts.import("$1")');
+/** What the bundler makes of an `import()`. */
+const lateRequire = /Promise\.resolve\(\)\.then\(\(\)=>require\("[^"]*\/([^"/]+)"\)\)/g;
+
+function withLoader({ fileName, code, dynamicImports }: Rolldown.OutputChunk): string {
+  const loading = code.replaceAll(lateRequire, 'builtScripts.import("$1")');
+  const missed = dynamicImports.find(
+    (path) => path !== fileName && !loading.includes(`import("${basename(path)}")`),
+  );
+  if (missed) throw new Error(`${fileName} asks for ${missed} in a way that the loader doesn't hear`);
+  return loading;
+}
