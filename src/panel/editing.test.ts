@@ -323,7 +323,7 @@ describe('edits', () => {
       {},
     );
     const lookAndClose = async () => {
-      await show(readPanel.featureAttributesController);
+      await show((await readPanel.prepare()).featureAttributesController);
       await readPanel.featureAttributesController.hidePanel();
     };
     type('name', 'Oak');
