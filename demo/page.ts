@@ -3,7 +3,7 @@ import { extname, resolve, sep } from 'node:path';
 import { demoAccount } from './configuration-service';
 import { json, plainText, type Service } from './service';
 
-const types: Record<string, string> = {
+export const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.mjs': 'text/javascript; charset=utf-8',
@@ -35,7 +35,7 @@ export function createPageService(folder: string): Service {
       return json({ ...JSON.parse(content.toString('utf8')), userConfiguration });
     }
     return {
-      type: types[extname(file).toLowerCase()] ?? 'application/octet-stream',
+      type: contentTypes[extname(file).toLowerCase()] ?? 'application/octet-stream',
       body: content,
       headers: { 'Cache-Control': 'no-cache' },
     };
