@@ -61,6 +61,8 @@ interface Site {
   headers: Record<string, string>;
   /** The paths of the calls that came as the table has them. */
   readonly called: Set<string>;
+  /** The errors in its visitors' consoles. */
+  readonly complaints: string[];
   edit(file: string, change: (content: string) => string): void;
   /** Somebody at the address, with a phone unless another screen is given. */
   visit(address?: string, viewport?: ViewportSize): Promise<User>;
@@ -120,12 +122,14 @@ const test = base.extend<{ site: Site }>({
     const site: Site = {
       headers: accessHeaders,
       called: new Set(),
+      complaints: [],
       edit(file, change) {
         const path = join(folder, 'field', file);
         writeFileSync(path, change(readFileSync(path, 'utf8')));
       },
       async visit(address = pageAddress, viewport = phone) {
         const user = new User(await browser.newPage({ viewport, hasTouch: true }), demo);
+        user.page.on('console', (line) => line.type() === 'error' && site.complaints.push(line.text()));
         await user.page.goto(address);
         return user;
       },
@@ -155,9 +159,6 @@ test.concurrent.for([phone, tablet])(
     site.edit('index.html', (page) => page.replace('</head>', `${withoutDemo}</head>`));
     const user = await site.visit(pageAddress, viewport);
     const { page } = user;
-    const complaints: string[] = [];
-    page.on('console', (line) => line.type() === 'error' && complaints.push(line.text()));
-    page.on('console', (line) => console.log('DBG', line.type(), line.text()));
 
     await user.press('Accept');
     await user.expectScreen('Enter Configuration URL');
@@ -167,7 +168,6 @@ test.concurrent.for([phone, tablet])(
     await user.expectMap('First map');
     await expect.poll(async () => (await user.lookAtMap()).land).toBeGreaterThan(0.2);
     await expect.poll(() => user.countPixels('#b3261e')).toBeGreaterThan(500);
-    await page.screenshot({ path: `/tmp/docs-${viewport.width}-1.png` }); // DBG
 
     await user.pressInSideBar('District of demo');
     const findEast = async () =>
@@ -178,14 +178,12 @@ test.concurrent.for([phone, tablet])(
     await page.getByRole('searchbox').fill('Vilni');
     await page.locator('.x-boundlist-item', { hasText: 'Vilnius' }).click();
     await page.locator('#features-panel').getByText('Population').waitFor();
-    await page.waitForTimeout(2000); // DBG
-    await page.screenshot({ path: `/tmp/docs-${viewport.width}-2.png` }); // DBG
     await page.getByRole('search').getByRole('button', { name: 'Map' }).click();
 
     await user.pressInSideBar('Sign out');
     await expect.poll(() => [...site.called]).toEqual([...calls.keys()]);
     expect(calls.size).toBe(5);
-    expect([...complaints, ...user.errors]).toEqual([]);
+    expect([...site.complaints, ...user.errors]).toEqual([]);
   },
 );
 
@@ -201,11 +199,16 @@ test.concurrent.for([
   await user.page.getByText('The provided URL is invalid').waitFor();
 });
 
-test.concurrent('over plain http the start fails at the address screen', async ({ site, expect }) => {
+test.concurrent('over plain http the start fails at the address screen', async ({ site }) => {
   site.headers = { ...accessHeaders, 'Access-Control-Allow-Origin': '*' };
   const user = await site.visit(pageAddress.replace('https', 'http'));
   await user.press('Accept');
   await enterAddress(user);
-  await expect.poll(() => user.page.locator('#start-screen-error').innerText()).not.toBe('');
-  console.log('DBG', await user.page.locator('#start-screen-error').innerText());
+  await user.page.getByText('App initialization failed').waitFor();
+});
+
+test.concurrent('of a stray comma in the settings the console tells', async ({ site, expect }) => {
+  site.edit('data/dev_config.json', (settings) => settings.replace(',', ',,'));
+  await site.visit();
+  await expect.poll(() => site.complaints.join('\n')).toMatch(/The start failed.*dev_config\.json/s);
 });
