@@ -210,5 +210,5 @@ test.concurrent('over plain http the start fails at the address screen', async (
 test.concurrent('of a stray comma in the settings the console tells', async ({ site, expect }) => {
   site.edit('data/dev_config.json', (settings) => settings.replace(',', ',,'));
   await site.visit();
-  await expect.poll(() => site.complaints.join('\n')).toMatch(/The start failed.*dev_config\.json/s);
+  await expect.poll(() => site.complaints.join('\n')).toMatch(/The start failed.*JSON/);
 });
