@@ -99,6 +99,11 @@ function insideTest(corners: readonly Point[], displayCrs: CrsBase): (feature: F
   return (feature) => {
     const toPlane = converterFor(feature);
     const isInside = (vertex: Position) => GeometryHelper.isPointInsidePolygon(toPlane(vertex), ring);
-    return linesOfItem(feature).every((line) => line.every(isInside));
+    try {
+      return linesOfItem(feature).every((line) => line.every(isInside));
+    } catch {
+      // A position at "no data" has no place on the map.
+      return false;
+    }
   };
 }

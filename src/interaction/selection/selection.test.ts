@@ -1,12 +1,13 @@
 import { expect, it, vi } from 'vitest';
 import { FeatureReference } from '../../data';
-import { Feature, type Geometry, GeometryCollection, LineString, Point } from '../../geo';
+import { Feature, type Geometry, GeometryCollection, LineString, Point, type Position } from '../../geo';
 import { mapCrs } from '../../geo/crs.fixture';
 import { EntrySetHandle } from '../../kernel/handles';
 import { createDeferred, type Deferred } from '../../kernel/promises';
 import { FeatureMetadata } from '../../map';
 import { Map2DFeaturesProvider } from '../../map/features/features-provider';
 import type { RegisteredLayer } from '../../map/features/layer-registry';
+import { openMap } from '../../map/leaflet/features/layers.fixture';
 import { FeatureSelectionController, PointSelectionTapEventListener } from './feature-selection';
 import { PolygonSelectionController } from './polygon-selection';
 
@@ -63,8 +64,7 @@ it('toggles the tapped feature, and not its namesake in another layer', async ()
   expect(await selected()).toBe('{wells}1');
 });
 
-function setUpPolygons(layers: Parameters<typeof setUp>[0]) {
-  const context = setUp(layers);
+function setUpPolygons(context: ReturnType<typeof setUp>, displayCrs = 'EPSG:3857') {
   const executions: Deferred<Point[] | undefined>[] = [];
   const builder = {
     addOperation: () => builder,
@@ -78,7 +78,7 @@ function setUpPolygons(layers: Parameters<typeof setUp>[0]) {
   const polygons = new PolygonSelectionController({
     ...context,
     drawingScenarioBuilderFactory: { create: async () => builder as never },
-    currentCrsProvider: { getCurrentDisplayCrs: async () => mapCrs('EPSG:3857') },
+    currentCrsProvider: { getCurrentDisplayCrs: async () => mapCrs(displayCrs) },
     i18n: { getTranslation: (_group, key) => key },
   });
   const draw = async (...corners: Point[]) => {
@@ -90,17 +90,19 @@ function setUpPolygons(layers: Parameters<typeof setUp>[0]) {
 }
 
 it('toggles what lies wholly inside the polygon as the map shows it', async () => {
-  const { polygons, controller, builder, draw, selected } = setUpPolygons({
-    // On the map the long edge crosses longitude 40 at latitude 57; in degrees it would at 40.
-    towns: { inside: at(50, 40), chosen: at(5, 70), outside: at(60, 40) },
-    roads: {
-      crossing: new LineString(latLng, [
-        [5, 70],
-        [5, 85],
-      ]),
-      parts: new GeometryCollection([at(5, 70), at(6, 71)]),
-    },
-  });
+  const { polygons, controller, builder, draw, selected } = setUpPolygons(
+    setUp({
+      // On the map the long edge crosses longitude 40 at latitude 57; in degrees it would at 40.
+      towns: { inside: at(50, 40), chosen: at(5, 70), outside: at(60, 40) },
+      roads: {
+        crossing: new LineString(latLng, [
+          [5, 70],
+          [5, 85],
+        ]),
+        parts: new GeometryCollection([at(5, 70), at(6, 71)]),
+      },
+    }),
+  );
   await controller.select(towns('chosen'));
   await polygons.startSelection();
   await draw(at(0, 0), at(0, 80), at(80, 80));
@@ -114,9 +116,30 @@ it('toggles what lies wholly inside the polygon as the map shows it', async () =
   expect(builder.dispose).toHaveBeenCalledOnce();
 });
 
+it.each([
+  ['EPSG:4326', 'EPSG:2180'],
+  ['EPSG:2180', 'EPSG:2180'],
+  ['EPSG:2180', 'EPSG:3857'],
+])('selects beside points at "no data" of %s, on a map in %s', async (sourceCrs, displayCrs) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { featuresProvider, addLayer } = await openMap(displayCrs);
+  const lost = (position: Position, id: string) =>
+    new Feature(new Point(mapCrs(sourceCrs), position), {}, id);
+  await (await addLayer('towns')).answer([
+    lost([-3.4e38, -3.4e38], 'lost'),
+    lost([52, 3.4e38], 'half lost'),
+    lost([3.4e38, 52], 'other half lost'),
+    new Feature(at(52, 19), {}, 'town'),
+  ]);
+  const { polygons, draw, selected } = setUpPolygons({ ...setUp({}), featuresProvider }, displayCrs);
+  await polygons.startSelection();
+  await draw(at(51, 18), at(51, 20), at(53, 19));
+  expect(await selected()).toBe('{{urn:test}towns}town');
+});
+
 it('removes the drawing of a selection that has failed, and tells the failure once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const { polygons, builder, executions } = setUpPolygons({});
+  const { polygons, builder, executions } = setUpPolygons(setUp({}));
   await polygons.startSelection();
   executions[0]!.reject(new Error('no layer'));
   await expect(polygons.endSelection()).rejects.toThrow('no layer');
