@@ -10,7 +10,6 @@ export { createData, type Data, type DataInputs } from './compose';
 export { FeatureReference } from './feature-reference';
 export { type Database, quoteIdentifier } from './offline/database';
 export type { DatabaseOpener } from './offline/db-managers';
-export { type ExecuteQueryHandler, neutralQueryHandler } from './offline/query-hooks';
 export { described, fsdSatisfyAnyPattern } from './recordsets/patterns';
 export type * from './recordsets/recordset';
 export { emptyRecordset, type RecordsetManager, type RecordsetPattern } from './recordsets/recordset-manager';
@@ -20,6 +19,5 @@ export {
   SearchRecordsetProvider,
 } from './recordsets/recordset-providers';
 export { RemoteRecordsetCreator } from './recordsets/remote-recordset';
-export type { LiveRemoteRecordset } from './stores/live-recordset';
 export type * from './stores/repository';
 export type * from './stores/store';
