@@ -2,11 +2,11 @@ import { cpSync, rmSync } from 'node:fs';
 import type { Page } from 'playwright';
 import { startDemo } from '../demo/server';
 import { buildMapPage } from '../e2e/harness';
-import { sampleConfiguration } from '../src/model/sample';
 import { pageFolder as builtPage } from '../tools/build';
 import { launchChromium } from '../tools/chromium';
 import type { Way } from './answers-page';
 import { slowDown } from './browser';
+import { configurationWith } from './configuration';
 import { median } from './median';
 
 const rounds = 5;
@@ -18,15 +18,11 @@ export async function run(): Promise<void> {
   cpSync(builtPage, pageFolder, { recursive: true, force: false });
   const demo = await startDemo({ port: 0, pageFolder });
   const browser = await launchChromium();
-  const sample = sampleConfiguration(demo.address);
   const style = { fill: { color: '#0551A8', opacity: 0.7 }, stroke: { color: '#83bbfb', width: 1 } };
   const configuration = {
-    ...sample,
+    ...configurationWith(demo.address),
     defaultStyle: style,
     defaultSelectionStyle: style,
-    legends: [{ id: 'world', name: 'World', entries: [] }],
-    workspaces: [sample.workspaces[0]!],
-    mapCompositions: [],
   };
 
   /** In a new page: a user's first large answer meets code that has never run. */

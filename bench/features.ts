@@ -2,9 +2,9 @@ import { rmSync } from 'node:fs';
 import type { Page } from 'playwright';
 import { startDemo } from '../demo/server';
 import { buildMapPage } from '../e2e/harness';
-import { sampleConfiguration } from '../src/model/sample';
 import { launchChromium } from '../tools/chromium';
 import { slowDown } from './browser';
+import { configurationWith } from './configuration';
 import type { FeatureTimes } from './features-page';
 import { median } from './median';
 
@@ -15,19 +15,15 @@ export async function run(): Promise<void> {
   const pageFolder = await buildMapPage(new URL('features-page.ts', import.meta.url));
   const demo = await startDemo({ port: 0, pageFolder });
   const browser = await launchChromium();
-  const sample = sampleConfiguration(demo.address);
   const style = {
     fill: { color: '#0551A8', opacity: 0.7 },
     stroke: { color: '#83bbfb', width: 1 },
     radius: 3,
   };
   const configuration = {
-    ...sample,
+    ...configurationWith(demo.address),
     defaultStyle: style,
     defaultSelectionStyle: style,
-    legends: [{ id: 'world', name: 'World', entries: [] }],
-    workspaces: [sample.workspaces[0]!],
-    mapCompositions: [],
   };
   const own = (axes: 'neu' | 'enu') => (page: Page) =>
     page.evaluate(([given, order]) => featureMeasurements.own(given, order), [configuration, axes] as const);

@@ -2,9 +2,9 @@ import { rmSync } from 'node:fs';
 import type { Page } from 'playwright';
 import { startDemo } from '../demo/server';
 import { buildMapPage } from '../e2e/harness';
-import { sampleConfiguration } from '../src/model/sample';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { launchChromium } from '../tools/chromium';
+import { configurationWith } from './configuration';
 import type { MapTimes } from './map-page';
 import { median } from './median';
 
@@ -16,7 +16,6 @@ function createConfiguration(
   layers: readonly string[],
   furtherLayers = 0,
 ): ConfigurationDocument {
-  const sample = sampleConfiguration(address);
   const datasets = ['base-map', ...layers, ...Array<string>(furtherLayers).fill('borders')];
   const entries = datasets.map((dataset, index) => ({
     id: `${index}`,
@@ -24,12 +23,7 @@ function createConfiguration(
     dataset,
     visible: index <= layers.length,
   }));
-  return {
-    ...sample,
-    legends: [{ id: 'world', name: 'World', entries }],
-    workspaces: [sample.workspaces[0]!],
-    mapCompositions: [],
-  };
+  return configurationWith(address, entries);
 }
 
 /**

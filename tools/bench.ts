@@ -3,7 +3,7 @@ import { buildPage } from './build';
 
 /** Runs the measurements of `bench/`, or those whose names are given: `npm run bench geo map`. */
 const chosen = process.argv.slice(2);
-const helpers = ['browser', 'median'];
+const helpers = ['browser', 'configuration', 'median'];
 const names = readdirSync('bench')
   .filter((file) => file.endsWith('.ts') && !file.endsWith('-page.ts'))
   .map((file) => file.replace('.ts', ''))
