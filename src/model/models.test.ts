@@ -5,7 +5,12 @@ import type { WorkspaceModel } from './application/workspaces';
 import { createModelFactories } from './categories';
 import { SCHEMA_V10 } from './document/schema-versions';
 import type { Serialisable } from './kit';
-import { flattenLegendEntries, isLegendGroup, type LegendEntryModelBase } from './legends/legends';
+import {
+  flattenLegendEntries,
+  isLegendGroup,
+  type LegendEntryModelBase,
+  StowbinEntry,
+} from './legends/legends';
 import { modelsOf } from './models.fixture';
 import { sampleConfiguration } from './sample';
 
@@ -115,6 +120,13 @@ describe('a legend entry', () => {
     expect(await (await entry.getHeightBounds()).getLowerBound()).toBeNull();
   });
 
+  it('of an imported item has the same defaults, and a type of its own', async () => {
+    const item = { id: 'a', name: 'Scene', itemType: 'image', thumbnail: 'scene.jpg' };
+    const entry = StowbinEntry.create({ ...item, dataset: { sources: [] } }, modelsOf({}).modelManager);
+    expect(entry.getThumbnail()).toBe('scene.jpg');
+    expect(await entry.toAsset()).toMatchObject({ ...item, type: 'LegendEntry', visible: true, opacity: 1 });
+  });
+
   it('is a group as soon as it has entries, whatever they are', async () => {
     expect(isLegendGroup(await entryOf({ id: 'g', entries: null }))).toBe(true);
     expect(isLegendGroup(await entryOf({ id: 'e', dataset: 'd' }))).toBe(false);
@@ -152,6 +164,14 @@ it('a vector style without a style of its own kind is static, and empty ones sha
   const other = (await (await read({})).toAsset()) as Record<string, PlainObject>;
   expect(other.primary?.id).toBe(selection?.id);
   expect(primary?.id).not.toBe(selection?.id);
+});
+
+it("a platform service's metadata need a title, and keep what they say of the layers", async () => {
+  const read = (asset: object) => modelsOf({}).modelManager.getModel('serviceMetadata', asset);
+  const metadata = { id: 'm', type: 'zentroServiceMetadata', layersInfo: { wells: { title: 'Wells' } } };
+  const titled = { ...metadata, serviceTitle: 'Water' };
+  expect(await (await read(titled)).toAsset()).toEqual(titled);
+  await expect(read(metadata)).rejects.toThrow('asset.serviceTitle must be provided');
 });
 
 it("the language is the device's", async () => {

@@ -13,6 +13,9 @@ function openSample(changes: Partial<Sample>) {
   const services = {
     capabilitiesDetectorFactory: { create: vi.fn() },
     hereCapabilitiesDetector: { verifyIfLayerIsInDarkMode: vi.fn() },
+    wmsQuobeCapabilitiesDetector: {
+      getLayerFootprint: async () => ({ bbox: { minx: 0, miny: 0, maxx: 446, maxy: 288 } }),
+    },
   } as never;
   const events: string[] = [];
   const record = (event: string): number => events.push(event);
@@ -52,6 +55,24 @@ describe('a configuration load', () => {
       'stored-hydrants',
     ]);
     expect((await context.currentCrsProvider.getCurrentDisplayCrs()).getCode()).toBe('EPSG:3857');
+  });
+
+  it('knows the imported picture that heads its legend, and where its thumbnail is', async () => {
+    const picture = {
+      type: 'wmsQuobeLayer',
+      layerName: 'scene',
+      service: { type: 'wmsQuobeService', url: 'https://i.example/wms' },
+      localFileInfo: { fullName: '/photos/scene.jp2' },
+    };
+    const entries = [{ id: 'scene', dataset: { id: 'scene', sources: [picture] } }];
+    const { webgisApplication, activeLoadedImagePicker, stowbinHelper } = openSample({
+      legends: [{ id: 'world', name: 'World', entries } as never],
+    });
+    webgisApplication.run();
+    await webgisApplication.getReadyPromise();
+    expect(await activeLoadedImagePicker.getActiveLoadedImagePath()).toBe('/photos/scene.jp2');
+    const dataset = await (await activeLoadedImagePicker.getActiveLoadedImage()).getDataset();
+    expect(await stowbinHelper.getThumbnailUrl(dataset)).toMatch(/&LAYERS=scene&.*&BBOX=0,0,446,288$/);
   });
 
   const broken = { id: 'world', name: 'World', entries: ['no entry'] } as never;

@@ -49,3 +49,10 @@ it.each([
 ])('refuses the feature set %#', (geometries, message) => {
   expect(() => helper.createFeatureSetIn('a', geometries)).toThrow(message);
 });
+
+it.each([
+  ['createBrantleGeoprocessingUrl', 'https://g.example/geoprocesses/a%2Fb/execute?key=k'],
+  ['createBrantleGeoprocessingBaseUrl', 'https://g.example/geoprocesses/?key=k'],
+] as const)("%s puts its path in front of the service's query", (name, address) => {
+  expect(helper[name]({ model: 'a/b', service: { url: 'https://g.example?key=k' } })).toBe(address);
+});

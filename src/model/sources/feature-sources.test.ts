@@ -36,6 +36,7 @@ const build = (asset: PlainObject) => sources.create(asset, modelManager);
 
 const wms = { id: 's', type: 'wmsService', url: 'u' };
 const db = { id: 'd', type: 'db', connectionString: 'data/roads.gpkg' };
+const tiles = { type: 'vectorTileLayer', id: 't', service: wms, layerName: 'roads', cacheVersion: 3 };
 const wfs = (localName: string) => ({
   type: 'wfsFeatureType',
   typeName: { namespace: 'n', localName },
@@ -55,6 +56,7 @@ describe('monikers', () => {
     ['{data/roads.gpkg}roads', { type: 'dbFeatureType', service: db, tableName: 'roads' }],
     ['{data/roads.gpkg}base', { type: 'dbTileLayer', service: db, layerName: 'base' }],
     ['{u}roads', { type: 'wmsLayer', service: wms, layerName: 'roads' }],
+    ['{u}roads', tiles],
     ['', { type: 'geoJsonFile', service: wms, layerName: 'x', featureClassId: '' }],
     ['{u}x', { type: 'geoJsonFile', service: wms, layerName: 'x' }],
     ['{m}x', { type: 'geoJsonFile', service: { id: 'm', type: 'geoJsonInMemoryService' }, layerName: 'x' }],
@@ -105,6 +107,17 @@ it('a record holds what it refers to, in its own form', async () => {
     filter: { operator: 'and' },
     source: { typeName: { localName: 'a' } },
   });
+});
+
+it("a platform's file is written without its extent", async () => {
+  const file = { type: 'zentroPlatformGeoJsonFile', displayName: 'Wells', isShared: false, isPromoted: true };
+  const form = await build({ ...file, service: wms, extent: [1, 2, 3, 4], extentCrs: 'EPSG:4326' }).toAsset();
+  expect(form).toMatchObject({ ...file, service: { url: 'u' } });
+  expect(Object.keys(form).filter((name) => name.startsWith('extent'))).toEqual([]);
+});
+
+it('vector tiles refuse a cache version that is a text', () => {
+  expect(() => build({ ...tiles, cacheVersion: '3' })).toThrow('asset.cacheVersion must be a finite number');
 });
 
 it('a dataset keeps the models of its sources, in order', async () => {

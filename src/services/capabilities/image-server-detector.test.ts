@@ -4,10 +4,13 @@ import { type Footprint, WmsQuobeCapabilitiesDetector } from './image-server-det
 
 const titles: Record<string, string> = { a: 'scene.v2.jp2', b: 'plain' };
 const onGround = { srs: 'EPSG:4326', bbox: { minx: 10, miny: 50, maxx: 11, maxy: 51 } };
+const styles: Record<string, object[]> = { plain: [{ name: 'relief' }, { name: 'grey' }] };
 let footprints: Footprint[];
 const network = vi.fn(async (address: string) => {
   const title = titles[decodeURIComponent(/dataset=(.*)$/.exec(address)![1]!).slice(1)];
-  const answer = title ? { dqninfo: { dataset: { title, footprints } } } : { error: 'no such picture' };
+  const answer = title
+    ? { dqninfo: { dataset: { title, footprints, styles: styles[title] } } }
+    : { error: 'no such picture' };
   return new Response(JSON.stringify(answer));
 });
 
@@ -49,6 +52,13 @@ it('names pictures by their titles, asking each server once for each', async () 
     await expect(nameOf('b.example', 'c')).rejects.toThrow('no such picture');
   }
   expect(network).toHaveBeenCalledTimes(4);
+});
+
+it.each([
+  ['a', []],
+  ['b', ['relief', 'grey']],
+])('lists the styles of the picture %s as the server does', async (layerName, names) => {
+  expect(await create().getStyleNames(service('a.example'), layerName)).toEqual(names);
 });
 
 it('finds where a picture lies, and how many pixels it has', async () => {
