@@ -399,6 +399,22 @@ describe('the camera', () => {
     expect(map.widget.prepare).toHaveBeenCalledTimes(2);
   });
 
+  it('makes no layer for the former system when a service answers while the new map moves into place', async () => {
+    const creator = vi.fn(createTextLayer);
+    const map = await createMap({ entries: [land], layerCreators: [[{}, creator]] });
+    const [answer, arrival] = [createDeferred<boolean>(), createDeferred<void>()];
+    map.detector.verifyIfLayerSupportsCrs.mockReturnValue(answer.promise);
+    await map.open();
+    const moveCamera = vi.spyOn(map.widget, 'moveCamera').mockReturnValue(arrival.promise);
+    await map.camera.setDisplayCRS('EPSG:4326');
+    await vi.waitFor(() => expect(moveCamera).toHaveBeenCalled());
+    answer.resolve(true);
+    await settle();
+    arrival.resolve();
+    await vi.waitFor(() => expect(map.widget.getLayers()).toEqual(['land']));
+    expect(creator.mock.calls.map(([cluster]) => cluster.crs.getCode())).toEqual(['EPSG:4326']);
+  });
+
   it('moves nothing any more when the context has ended, which ends all layers', async () => {
     const map = await openMap();
     map.lifetime.end();

@@ -202,7 +202,9 @@ export class MapRenderer<L> {
     const isLatest = this.updates.begin();
     const entries = await activeLegendHandle.getFlattenedLegendEntries();
     tellEntriesApart(entries);
-    const isCurrent = (): boolean => isLatest() && !lifetime.hasEnded;
+    // Clusters of the former coordinate system must not reach a map that has replaced it meanwhile.
+    const isCurrent = (): boolean =>
+      isLatest() && legendClusterer === this.legendClusterer && !lifetime.hasEnded;
     let shown: Promise<void> | undefined;
     const show = async (isWhole: boolean): Promise<void> => {
       const lists = legendClusterer.calculateClusters(entries, display.getClusters(), isWhole);
