@@ -168,6 +168,8 @@ it("the device's back button closes the side bar, then warns, then leaves the ap
 it('the page refuses scripts of other origins and evaluated code', async ({ user }) => {
   const { page, demo } = user;
   await user.openStartScreen();
+  // The page's one inline script, which shells call, is admitted by its hash.
+  expect(await page.evaluate('typeof handleOpenURL')).toBe('function');
   const refusals = await page.evaluate(
     async (foreignScript) => {
       const directives: string[] = [];
