@@ -365,15 +365,16 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     atOnce(this.handOver(members, goneIds));
   }
 
+  /** No pause at icons: they are elements, and each frame in between would lay out and paint all that stand. */
   private *handOver(members: readonly Member[], goneIds: readonly string[]): Steps<void> {
     let hasGrown = false;
     try {
       for (const [at, id] of goneIds.entries()) {
-        if (beginsStep(at)) yield;
+        if (beginsStep(at) && !this.members.get(id)?.look?.icon) yield;
         this.drop(id);
       }
       for (const [at, member] of members.entries()) {
-        if (beginsStep(at)) yield;
+        if (beginsStep(at) && !member.look?.icon) yield;
         hasGrown = this.put(member) || hasGrown;
       }
     } finally {
