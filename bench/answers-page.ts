@@ -30,7 +30,12 @@ function serve(format: string, answer: string): object {
   globalThis.fetch = async () => {
     await new Promise((resolve) => setTimeout(resolve));
     arrival = performance.now();
-    return new Response(bytes, { headers: { 'Content-Type': format } });
+    // As a stream: a response that is made of the bytes themselves copies them twice, at the page's cost.
+    const start = (body: ReadableStreamDefaultController): void => {
+      body.enqueue(bytes);
+      body.close();
+    };
+    return new Response(new ReadableStream({ start }), { headers: { 'Content-Type': format } });
   };
   const typeName = { localName: 'parcels', namespace: 'https://maps.example/land' };
   const serviceMetadata = {
