@@ -6,6 +6,7 @@ import type { HttpClient, HttpResponse } from '../kernel/http';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
 import { createDialogController } from '../view/dialogs';
+import type { ko } from '../view/kit';
 import { createMask } from '../view/mask';
 import { pageElement } from '../view/page-element';
 import type { View } from '../view/plugins';
@@ -244,13 +245,27 @@ export async function createStartUp<Api>({
   await configurationController.start();
 }
 
-function rendered<V extends View>(id: string, view: V): V {
-  view.render(pageElement(id));
+interface Hideable {
+  readonly isVisible: ko.Subscribable<boolean>;
+}
+
+/** Each is rendered when it first shows: the first screen waits for no other, and most starts never see some. */
+function renderOnShowing(id: string, view: View, { isVisible }: Hideable): void {
+  const element = pageElement(id);
+  const waiting = isVisible.subscribe((visible) => {
+    if (!visible) return;
+    waiting.dispose();
+    view.render(element);
+  });
+}
+
+function rendered<V extends View & Hideable>(id: string, view: V): V {
+  renderOnShowing(id, view, view);
   return view;
 }
 
-function screen<V extends TemplateOwner>(id: string, viewModel: V, template: string): V {
-  rendered(id, new SimpleView(viewModel, template));
+function screen<V extends TemplateOwner & Hideable>(id: string, viewModel: V, template: string): V {
+  renderOnShowing(id, new SimpleView(viewModel, template), viewModel);
   return viewModel;
 }
 
