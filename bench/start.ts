@@ -13,6 +13,8 @@ const rounds = Number(process.env.ROUNDS ?? 11);
 const slowdown = 4;
 /** Milliseconds that a user looks at the list of configurations. */
 const timeToChoose = 1500;
+/** Milliseconds for which the browser is still busy with a new window of its own. */
+const timeToSettle = 1500;
 
 /** Milliseconds; each round is a device of its own, which has nothing in its cache. */
 interface Times {
@@ -69,8 +71,12 @@ const watch = `
   console.warn = () => {};
   document.namespaces = { add() {} };
   const tell = (name, holds) => {
-    const look = () => (holds() ? console.info(name, performance.now()) : requestAnimationFrame(look));
-    requestAnimationFrame(look);
+    const changes = new MutationObserver(() => {
+      if (!holds()) return;
+      changes.disconnect();
+      requestAnimationFrame(() => console.info(name, performance.now()));
+    });
+    changes.observe(document, { subtree: true, attributeFilter: ['class'] });
   };
   const has = (selector) => document.querySelector(selector) !== null;
   tell('first screen', () => has('#eulaView.active'));
@@ -91,6 +97,7 @@ async function measure(browser: Browser, address: string): Promise<Visit> {
   const context = await browser.newContext({ viewport: { width: 360, height: 740 }, bypassCSP: true });
   const page = await context.newPage();
   await page.addInitScript(watch);
+  await page.waitForTimeout(timeToSettle);
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: slowdown });
   const [firstScreen] = await Promise.all([
