@@ -3,7 +3,8 @@ import { FeatureChunk, FeatureReference } from '../data';
 import { featureOf, pointAt } from '../data/data.fixture';
 import { Feature } from '../geo';
 import { createDeferred, nextTask } from '../kernel/promises';
-import { monikerOfLayer, openPanel } from './panel.fixture';
+import { createFeaturePanel } from '.';
+import { addPanelPage, monikerOfLayer, openPanel } from './panel.fixture';
 
 type Opened = Awaited<ReturnType<typeof openPanel>>;
 
@@ -65,6 +66,21 @@ describe('the layout', () => {
     expect(opened.element.classList.contains('active')).toBe(to !== 'hidden');
     expect(closed).toHaveBeenCalledTimes(closings);
     expect(await data.combinedFeatureSetChangeHandle.hasFeature(reference('A', '1'))).toBe(to !== 'hidden');
+  });
+
+  it('stays hidden when it is told so while features wait for its code', async () => {
+    const { inputs, found } = await openPanel();
+    document.querySelector('#readFeaturesPanelView')!.parentElement!.remove();
+    addPanelPage();
+    const { featureAttributesController, getLayout } = await createFeaturePanel(inputs);
+    const features = [await found('A', '1')];
+    await Promise.all([
+      featureAttributesController.showPanel(features),
+      featureAttributesController.hidePanel(),
+    ]);
+    expect(getLayout()).toBe('hidden');
+    await featureAttributesController.showPanel(features);
+    expect(getLayout()).toBe('halfscreen');
   });
 
   it('leaves the back button to a medium that lies over the panel', async () => {

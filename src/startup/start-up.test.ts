@@ -141,13 +141,10 @@ const find = <E extends HTMLElement>(selector: string): E => document.querySelec
 /** What the user sees in front: the screen's id with its error, or "map". */
 function front(): string {
   const screens = ['#eulaView', '#configurationListView', '#signInScreenView', '#startScreenView'];
-  const shown = [
-    ...['#connection-error-view', '#change-configuration-view'].filter(
-      (selector) => find(selector).style.display !== 'none',
-    ),
-    ...screens.filter((selector) => find(selector).classList.contains('active')),
-  ][0];
-  if (find('#maskWithLoader > .mask').style.display !== 'none') return 'mask';
+  const shown = ['#connection-error-view', '#change-configuration-view', ...screens].find((selector) =>
+    find(selector).classList.contains('active'),
+  );
+  if (document.querySelector('#maskWithLoader > .mask')?.checkVisibility()) return 'mask';
   if (shown === undefined) return 'map';
   const error = document.querySelector<HTMLElement>(`${shown} [role=alert]`);
   const message = error !== null && error.style.display !== 'none' ? error.textContent : '';
