@@ -14,8 +14,8 @@ const page = `
   <div id="eulaView" class="skipReload" data-bind="css: { active: isVisible }"></div>
   <div id="bootstrapDialogContainer" class="skipReload"></div>
   <div id="maskWithLoader" class="skipReload"></div>
-  <div id="connection-error-view" class="skipReload" data-bind="visible: isVisible"></div>
-  <div id="change-configuration-view" class="skipReload" data-bind="visible: isVisible"></div>
+  <div id="connection-error-view" class="skipReload" data-bind="visible: isVisible, css: { active: isVisible }"></div>
+  <div id="change-configuration-view" class="skipReload" data-bind="visible: isVisible, css: { active: isVisible }"></div>
 </section>`;
 
 type Answer = { status?: number; body?: unknown; isOffline?: boolean; isSilent?: boolean };
