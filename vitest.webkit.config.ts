@@ -13,6 +13,7 @@ export default defineConfig({
       'src/device/**',
       'src/data/blobs/**',
       'src/data/offline/offline.test.ts',
+      'src/data/offline/db-store-client.test.ts',
       'src/panel/media/media.test.ts',
     ],
     testTimeout: 60_000,

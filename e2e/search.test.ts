@@ -214,6 +214,9 @@ test.concurrent('a double tap opens or closes the bar once', async ({ openMap, e
   }
 });
 
+/** For what takes a hundred steps, each of which waits for a frame of a busy machine. */
+const manyFrames = { timeout: 90_000 };
+
 test.concurrent('a thousand hits come page by page, and scroll to the last', async ({ openMap, expect }) => {
   const { input, rows, pins, page } = await openSearch(await openMap(withBackend));
   await input.fill('ville');
@@ -222,7 +225,7 @@ test.concurrent('a thousand hits come page by page, and scroll to the last', asy
     await page.locator('.searchResultList').evaluate((list) => list.scrollTo(0, list.scrollHeight));
     return rows.count();
   };
-  await expect.poll(scrollOn, { interval: 20 }).toBe(1000);
+  await expect.poll(scrollOn, { interval: 20, ...manyFrames }).toBe(1000);
 });
 
 test.concurrent.for(['World map', withBackend, 'Offline'])(
@@ -322,7 +325,7 @@ test.concurrent('a backend that never ends has failed, and its hits stay', async
     wells: { results: [backendHit('1', { name: 'Old well' })], final: false },
   });
   await input.fill('Old');
-  await expect.poll(status).toBe('Could not search in: wells');
+  await expect.poll(status, manyFrames).toBe('Could not search in: wells');
   await rows.first().waitFor();
   await pins.first().waitFor();
 });
