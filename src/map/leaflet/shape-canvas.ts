@@ -51,7 +51,9 @@ export class ShapeCanvas extends L.Canvas implements CanvasSteps {
     } finally {
       this.unpainted = undefined;
       steps.return();
-      if (unpainted.shape) this._requestRedraw(unpainted.shape);
+      // Many are painted here: the frame has enough to do with turning them into pixels.
+      if (unpainted.shape && this.changes >= manyChanges) this._redraw();
+      else if (unpainted.shape) this._requestRedraw(unpainted.shape);
     }
   }
 

@@ -38,7 +38,7 @@ it('changes only the difference, and reads only when the view leaves what was re
 });
 
 describe('a read that takes many turns', () => {
-  const places = Array.from({ length: 100 }, (_, n) => [52, 18 + n / 50]);
+  const places = Array.from({ length: 250 }, (_, n) => [52, 18 + n / 100]);
   const points = places.map((place, n) => pointOf(`p${n}`, {}, place));
 
   /** A layer with one old feature, whose every step waits for a frame and then calls the function. */
@@ -80,12 +80,12 @@ describe('a read that takes many turns', () => {
     });
     map.widget.getMap().on('layeradd', added);
     const superseded = towns.answer(points, await map.nextRead());
-    await towns.answer([points[1]!, points[99]!]);
+    await towns.answer([points[1]!, points[249]!]);
     await superseded;
-    expect(await towns.getIds()).toEqual(['p1', 'p99']);
+    expect(await towns.getIds()).toEqual(['p1', 'p249']);
     expect(added.mock.calls.length).toBeLessThan(points.length / 2);
-    await map.expectColor(places[99]!, '#0000ff');
-    await map.expectColor(places[12]!, undefined);
+    await map.expectColor(places[249]!, '#0000ff');
+    await map.expectColor(places[15]!, undefined);
     expect(error).not.toHaveBeenCalled();
   });
 });
