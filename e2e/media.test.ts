@@ -1,5 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas';
-import type { Route } from 'playwright';
+import type { Page, Route } from 'playwright';
 import { beforeAll, vi } from 'vitest';
 import { makePackages } from '../demo/packages';
 import type { Demo } from '../demo/server';
@@ -240,12 +240,35 @@ test.concurrent.for([
   },
 );
 
-// The best of three counts: on a busy machine the browser's own copying of the file takes several times as long.
-test('a photo of 12 MB shows without holding up the page', { retry: 2 }, async ({
-  openMap,
-  demo,
-  expect,
-}) => {
+interface TraceEvent {
+  readonly name: string;
+  readonly tid: number;
+  /** Microseconds for which its thread worked, without the waits for other programs. */
+  readonly tdur?: number;
+  readonly args?: { readonly name?: string };
+}
+
+/**
+ * Milliseconds that the page's thread spends on scripts and on decoding pictures. The browser's own copying of a file
+ * is left out: a busy machine stretches it several times.
+ */
+async function measureOwnWork(page: Page, use: () => Promise<unknown>): Promise<number> {
+  const browser = page.context().browser()!;
+  await browser.startTracing(page, {
+    categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline', 'v8.execute'],
+  });
+  await use();
+  const events: TraceEvent[] = JSON.parse(String(await browser.stopTracing())).traceEvents;
+  const pageThreads = events.filter(({ args }) => args?.name === 'CrRendererMain').map(({ tid }) => tid);
+  return events
+    .filter(
+      ({ name, tid }) =>
+        pageThreads.includes(tid) && /^(FunctionCall|RunMicrotasks|Decode Image)$/.test(name),
+    )
+    .reduce((sum, { tdur = 0 }) => sum + tdur / 1000, 0);
+}
+
+test('a photo of 12 MB shows without holding up the page', async ({ openMap, demo, expect }) => {
   const canvas = createCanvas(4000, 3000);
   const noise = canvas.getContext('2d').createImageData(4000, 3000);
   for (let at = 0; at < noise.data.length; at++) noise.data[at] = at % 4 === 3 ? 255 : Math.random() * 255;
@@ -257,18 +280,13 @@ test('a photo of 12 MB shows without holding up the page', { retry: 2 }, async (
   const user = await openMap('World map', { ...above(krakow), prepare: withPhotoId('large') });
   const { page } = user;
   const { field, pictureIn, tapTown } = withMedia(user);
-  // The time that the page's thread works, without its waits for other programs on the machine.
-  const session = await page.context().newCDPSession(page);
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const work = async () =>
-    (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value;
-  const arrival = page.waitForRequest('**/blobs/large');
-  await tapTown();
-  await arrival;
-  const before = await work();
-  await pictureIn('.photo-container');
-  await field('Photo').tap();
-  await pictureIn('.photo-preview');
-  await page.screenshot();
-  expect((await work()) - before).toBeLessThan(1);
+  const work = await measureOwnWork(page, async () => {
+    await tapTown();
+    await pictureIn('.photo-container');
+    await field('Photo').tap();
+    await pictureIn('.photo-preview');
+    await page.screenshot();
+  });
+  expect(work).toBeGreaterThan(0);
+  expect(work).toBeLessThan(1000);
 });

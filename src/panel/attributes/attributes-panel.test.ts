@@ -7,7 +7,7 @@ import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
 import { I18n } from '../../kernel/i18n';
 import { createDeferred, nextTask, type Pending } from '../../kernel/promises';
-import type { BboxFilter } from '../../model/filters/filter-tree';
+import { type BboxFilter, type EnvelopeRecord, leafValues } from '../../model/filters/filter-tree';
 import { ko } from '../../view/kit';
 import { AttributesPanel, type AttributesWithMetadata, type PropertiesChange } from './attributes-panel';
 import { createAutoFillResolvers } from './auto-fill';
@@ -28,13 +28,13 @@ const ann = { getUsername: () => 'ann' };
 
 function createList({
   typePrefix = 'read',
-  findStreets = (): Pending<Recordset> => streets,
+  findStreets = (_filter: BboxFilter): Pending<Recordset> => streets,
   signedIn = Promise.resolve(ann),
 } = {}) {
   const filters: BboxFilter[] = [];
   const creator = ({ filter }: { filter: BboxFilter }) => {
     filters.push(filter);
-    return findStreets();
+    return findStreets(filter);
   };
   const context = createDataContext(
     { featureSourceDescriptions: [{ id: 'streets', type: 'inMemoryStore' }] },
@@ -187,12 +187,16 @@ describe('the fields', () => {
       { getRecords: () => throwError(() => new Error('down')) },
       createDeferred<Recordset>(),
     ];
-    const answers = [down, slow.promise];
+    // The lookups may come in any order; the one that fails looks no further than its feature.
+    const isPoint = ({ operands }: BboxFilter) => {
+      const { lowerCorner, upperCorner } = (leafValues(operands, 'literal')[0] as EnvelopeRecord).envelope;
+      return lowerCorner.coordinates[0] === upperCorner.coordinates[0];
+    };
     const { show, rows, host, changes } = createList({
       typePrefix: 'edit',
-      findStreets: () => answers.shift()!,
+      findStreets: (filter) => (isPoint(filter) ? down : slow.promise),
     });
-    await show({ failed: [street, 7], slow: [street, 7], open: [yesOrNo, 1] });
+    await show({ failed: [{ ...street, radius: 0 }, 7], slow: [street, 7], open: [yesOrNo, 1] });
     await expect.poll(() => rows()[0]).toEqual(['failed', '7']);
     const fields = host.validatedAttributes();
     fields.failed!('8');
