@@ -46,7 +46,7 @@ test.concurrent('the first tile waits for no script of a control, and the first 
   await user.expectScreen('Enter Configuration URL');
   signingIn.resolve();
   await goToList(user);
-  expect((await askedFor(user)).join()).toContain('scripts/map-application-');
+  await expect.poll(async () => (await askedFor(user)).join()).toContain('scripts/map-application-');
 
   await user.page.route('**/scripts/*', () => {});
   await Promise.all([user.page.waitForRequest('**/tiles/**'), user.press('World map')]);
