@@ -296,6 +296,8 @@ it('a joined feature is written to both of its types', async () => {
   const properties = { town: 'Ys', country: 'Atlantis', neighbours: 'none' };
   const [id] = (await commit('joined', { kind: 'insert', id: 'new', shape: point, properties })).ids!;
   await commit('joined', { kind: 'update', id: id!, properties: { town: name, neighbours: 'many' } });
+  const moved: Edit = { kind: 'update', id: id!, properties: { country: 'Ys', neighbours: 'few' } };
+  expect(await commit('joined', moved)).toMatchObject({ failure: expect.stringContaining('its partner') });
   const [town, country] = id!.split('__') as [string, string];
   expect(await stored('places', town)).toMatchObject({
     properties: { name, country: 'Atlantis' },

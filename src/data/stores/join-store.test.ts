@@ -13,7 +13,7 @@ const typeOf = (localName: string) => ({
   service: { id: 'service', type: 'wfsService' },
 });
 
-/** Its left join attribute has no alias. */
+/** Its left join attribute has no alias; the right one is called the same. */
 const join = {
   id: 'join',
   type: 'join',
@@ -21,7 +21,7 @@ const join = {
   rightSource: {
     source: typeOf('lands'),
     joinAttribute: 'code',
-    aliases: { name: 'country', remark: 'note' },
+    aliases: { name: 'country', remark: 'note', code: 'land' },
   },
 };
 
@@ -61,7 +61,7 @@ async function withJoin(known: Record<string, Properties> = {}) {
   repository.on('ids-given-before-failure', (_event, pairs) =>
     givenIds.push(...pairs.map(({ localId, remoteId }) => `${localId} is ${remoteId}`)),
   );
-  return { writes, givenIds, repository };
+  return { writes, givenIds, repository, handle };
 }
 
 it.each([
@@ -84,7 +84,17 @@ it.each([
 const country = new FeatureChunk(null, { country: 'P' });
 it.each<[string, Properties, Chunk, unknown[], string?]>([
   ['1__2', { land: 'pl' }, new FeatureChunk(pointAt(1)), [['towns 1', { shape: true }]]],
-  ['1__2', { land: 48 }, country, [['lands 2', { name: 'P', code: 48 }]]],
+  ['1__2', { land: 48 }, country, [['lands 2', { name: 'P' }]]],
+  ['1__2', { land: 48 }, new FeatureChunk(null, { land: 49 }), [['towns 1', { land: 49 }]]],
+  [
+    '1__2',
+    { land: 48 },
+    new FeatureChunk(null, { land: '48', country: 'P' }),
+    [
+      ['towns 1', { land: '48' }],
+      ['lands 2', { name: 'P' }],
+    ],
+  ],
   ['1__2', { land: null }, country, [['lands 2', { name: 'P' }]]],
   [
     '__a%5F__b',
@@ -122,7 +132,7 @@ it('makes a missing partner once, also when a call updates its feature twice', a
   expect(pairs!.map(({ remoteId }) => remoteId)).toEqual(['1__lands9', '1__lands9']);
   expect(writes).toEqual([
     ['new lands', { name: 'older', code: 'pl' }],
-    ['lands lands9', { name: 'newer', code: 'pl' }],
+    ['lands lands9', { name: 'newer' }],
   ]);
 });
 
@@ -145,11 +155,31 @@ it('tells the ids of the sides that were made before a failure', async () => {
   ]);
 });
 
+it('gives no partner a join value that is only pending, and a new one the last that is written', async () => {
+  const [id, partnerless] = ['1__2', '3__@rightIdStub'];
+  const { repository, handle, writes } = await withJoin({ [id]: { land: 'pl' }, [partnerless]: {} });
+  handle.updateFeature(id, new FeatureChunk(null, { land: 'de' }));
+  await repository.updateFeature(pair(id, { country: 'P' }));
+  await repository.updateFeatures([
+    pair(partnerless, { country: 'G' }),
+    pair(partnerless, { land: 'de', country: 'Germany' }),
+  ]);
+  expect(writes).toEqual([
+    ['lands 2', { name: 'P' }],
+    ['new lands', { name: 'G', code: 'de' }],
+    ['towns 3', { land: 'de' }],
+    ['lands lands9', { name: 'Germany' }],
+  ]);
+});
+
 it('writes nothing that it cannot place or link, and no right side after a left one that failed', async () => {
   const { repository, writes } = await withJoin();
   await expect(
     repository.updateFeatures([pair('1__2', { town: 'T' }), pair('3__4', { size: 1 })]),
   ).rejects.toThrow('no alias of the join names the attribute size');
+  await expect(
+    repository.updateFeatures([pair('1__2', { land: 'de' }), pair('1__2', { country: 'Germany' })]),
+  ).rejects.toThrow('together with attributes of its partner');
   await expect(repository.updateFeature(pair('1', { town: 'T' }))).rejects.toThrow('not the id of a joined');
   await expect(repository.updateFeature(pair('1__@rightIdStub', { country: 'P' }))).rejects.toThrow(
     'not in base feature set',

@@ -5,7 +5,7 @@ import { allEnded } from '../../kernel/promises';
 import { KeyedQueue } from '../../kernel/queues';
 import type { Models } from '../../model/models';
 import type { DescriptionAsset } from '../../services';
-import type { LocalRemoteIdPair } from '../changes/change-handle';
+import type { ChangeHandle, LocalRemoteIdPair } from '../changes/change-handle';
 import type { ChangeHandleManager } from '../changes/change-handles';
 import { type Chunk, FeatureChunk } from '../changes/feature-chunk';
 import {
@@ -30,6 +30,8 @@ interface SplitChange {
   readonly id: string;
   readonly left: FeatureChunk;
   readonly right: Properties;
+  /** Undefined when it is not written. */
+  readonly joinValue: unknown;
 }
 
 const hasMembers = (properties: Properties | undefined): boolean => Object.keys(properties ?? {}).length > 0;
@@ -64,6 +66,12 @@ export class JoinWfstFeatureStore implements FeatureStore {
 
   /** Those of one feature take turns: an older value must not land last, nor a missing partner be made twice. */
   async updateFeatures(pairs: readonly ChunkPair[], onNewId?: NewIdListener): Promise<LocalRemoteIdPair[]> {
+    const changes = this.splitAll(pairs);
+    const joinValues = new Map<string, unknown>();
+    for (const change of changes) {
+      if (change.joinValue !== undefined) joinValues.set(change.id, change.joinValue);
+      await this.checkPartner({ ...change, joinValue: joinValues.get(change.id) });
+    }
     const turns = new KeyedQueue();
     const newIds = new Map<string, string>();
     const noteNewId: NewIdListener = (pair) => {
@@ -71,8 +79,12 @@ export class JoinWfstFeatureStore implements FeatureStore {
       onNewId?.(pair);
     };
     const update = (change: SplitChange) =>
-      this.update(change, newIds.get(change.id) ?? change.id, noteNewId);
-    return allEnded(this.splitAll(pairs).map((change) => turns.run(change.id, () => update(change))));
+      this.update(
+        { ...change, joinValue: joinValues.get(change.id) },
+        newIds.get(change.id) ?? change.id,
+        noteNewId,
+      );
+    return allEnded(changes.map((change) => turns.run(change.id, () => update(change))));
   }
 
   private async insert(change: SplitChange, onNewId?: NewIdListener): Promise<LocalRemoteIdPair> {
@@ -97,9 +109,10 @@ export class JoinWfstFeatureStore implements FeatureStore {
     const { id, left, right } = change;
     const { leftSourceId: leftId, rightSourceId: rightId } = joinWfsIdParser.parse(storedId);
     checkThat(Boolean(leftId) && rightId !== undefined, `${id} is not the id of a joined feature`);
-    const isNew = rightId === rightIdStub;
-    const joinValue = hasMembers(right) ? await this.joinValueOf(change, { mustBeKnown: isNew }) : undefined;
-    const rightChunk = this.linked(change, joinValue ?? (isNew ? leftId : undefined));
+    const isNew = rightId === rightIdStub && hasMembers(right);
+    const rightChunk = isNew
+      ? this.linked(change, (await this.joinValueOf(change, { mustBeKnown: true })) ?? leftId)
+      : new FeatureChunk(null, right);
     const writeRight = async () => {
       if (!isNew) return writeOne(this.rightStore, 'updateFeatures', rightChunk, rightId);
       const newId = await writeOne(this.rightStore, 'insertFeatures', rightChunk, rightId);
@@ -126,31 +139,52 @@ export class JoinWfstFeatureStore implements FeatureStore {
         const [leftName, rightName] = [nameOf(alias, leftAliases), nameOf(alias, right.aliases)];
         checkThat((leftName ?? rightName) !== undefined, `no alias of the join names the attribute ${alias}`);
         if (leftName !== undefined) sides.left[leftName] = value;
-        if (rightName !== undefined) sides.right[rightName] = value;
+        // What the left side calls the same is not the partner's key.
+        if (rightName !== undefined && !(rightName === right.joinAttribute && leftName !== undefined))
+          sides.right[rightName] = value;
       }
       return {
         id,
         left: new FeatureChunk(geometryToWrite(featureChunk) ?? null, sides.left),
         right: sides.right,
+        joinValue: ownMember(sides.left, left.joinAttribute),
       };
     });
   }
 
+  /** It belongs to others too. Beside a new join value, its attributes may be meant for the feature's next partner. */
+  private async checkPartner({ id, right, joinValue }: SplitChange): Promise<void> {
+    const { left, right: side } = this.description;
+    const written = [joinValue, ownMember(right, side.joinAttribute)].filter((value) => value !== undefined);
+    const isNew = joinWfsIdParser.parse(id).rightSourceId === rightIdStub;
+    if (isNew || written.length === 0 || !hasMembers(right)) return;
+    const base = (await this.changeHandle()).getBaseFeatureSet().find((feature) => feature.getId() === id);
+    const known = ownMember(base?.getProperties(), aliasOf(left, left.joinAttribute));
+    checkThat(
+      written.every((value) => String(value) === String(known)),
+      `the join value of ${id} cannot change together with attributes of its partner`,
+    );
+  }
+
   private linked({ right }: SplitChange, joinValue: unknown): FeatureChunk {
-    const { joinAttribute } = this.description.right;
-    return new FeatureChunk(null, joinValue === undefined ? right : { ...right, [joinAttribute]: joinValue });
+    return new FeatureChunk(null, { ...right, [this.description.right.joinAttribute]: joinValue });
+  }
+
+  private async changeHandle(): Promise<ChangeHandle> {
+    const { join } = this.description;
+    const model = await this.inputs.models.modelManager.getModel('featureSourceDescription', join);
+    return this.inputs.changeHandleTransitorySetManager.getItem(model);
   }
 
   /**
    * The value that is written with this change, or else the one that the join's change handle knows. Where a guess
    * would link a new record to nothing, the handle must have the feature.
    */
-  private async joinValueOf({ id, left }: SplitChange, { mustBeKnown = false } = {}): Promise<unknown> {
-    const { join, left: side } = this.description;
-    let value = ownMember(left.getProperties(), side.joinAttribute);
+  private async joinValueOf({ id, joinValue }: SplitChange, { mustBeKnown = false } = {}): Promise<unknown> {
+    const { left: side } = this.description;
+    let value = joinValue;
     if (value === undefined) {
-      const model = await this.inputs.models.modelManager.getModel('featureSourceDescription', join);
-      const handle = await this.inputs.changeHandleTransitorySetManager.getItem(model);
+      const handle = await this.changeHandle();
       if (!mustBeKnown && !handle.getBaseFeatureSet().some((feature) => feature.getId() === id))
         return undefined;
       const feature = handle.getReducedFeature(id, handle.getCurrentRevision());
