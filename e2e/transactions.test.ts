@@ -186,11 +186,11 @@ describe.each(ways)('%j', (setting) => {
 it('the repository reads what it wrote, in the CRS that is asked for, until the demo is reset', async () => {
   await open();
   const { ids } = await commit('places', { kind: 'insert', id: 'new', shape: point, properties: { name } });
-  const read = (code?: string) =>
+  const read = (code?: string, source = 'places') =>
     page.evaluate(
-      async ({ name, code }) => {
+      async ({ name, code, source }) => {
         const { modelManager, crsManager, data } = shownMap;
-        const description = await modelManager.getModel('featureSourceDescription', 'places');
+        const description = await modelManager.getModel('featureSourceDescription', source);
         const repository = await data.featureRepositoryProvider.getByMoniker(await description.getMoniker!());
         const filter = await modelManager.getModel('filter', {
           operator: 'propertyIsEqualTo',
@@ -208,13 +208,14 @@ it('the repository reads what it wrote, in the CRS that is asked for, until the 
           );
         return found;
       },
-      { name, code },
+      { name, code, source },
     );
   expect(await read()).toEqual([ids![0], [51.25, 19.5]]);
   expect(await read('EPSG:3857')).toEqual([
     ids![0],
     mercator.project(19.5, 51.25).map((each) => expect.closeTo(each, 1)),
   ]);
+  expect(await read('EPSG:3857', 'files')).toEqual(await read('EPSG:3857'));
   demo.controls.reset();
   expect(await read()).toEqual([]);
 });
@@ -289,6 +290,9 @@ it('a photo is at its service before its feature is', async () => {
   const { ids } = await commit('files', insert);
   expect((await stored('places', ids![0]!))!.properties.photo).toBe(photo);
   expect(await (await fetch(`${demo.address}/blobs/taken`)).text()).toBe('a picture');
+
+  await commit('files', { kind: 'delete', id: ids![0]! });
+  expect(await stored('places', ids![0]!)).toBeUndefined();
 });
 
 it('a joined feature is written to both of its types', async () => {
