@@ -40,6 +40,13 @@ for (const name of ['World map', 'Poland, national grid']) {
   });
 }
 
+test('the legend tells why a join of two local tables shows nothing', async ({ openMap }) => {
+  const { page, press } = await openMap('Offline', { change: joining('countries', 'country', 30_000) });
+  await press('Legend');
+  await page.getByRole('button', { name: 'Joined towns' }).click();
+  await page.getByText('must be over a wfsFeatureType').waitFor();
+});
+
 test('the partners of hundreds of values arrive from several requests at once', async ({
   openMap,
   expect,

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { Feature } from '../../geo';
+import { mapCrs } from '../../geo/crs.fixture';
 import type { PlainObject } from '../../kernel/checks';
 import type { FilterAsset } from '../../model/filters/filter-tree';
 import type { QueryClient, QueryOptions } from '../../services';
@@ -101,6 +102,17 @@ describe('a join', () => {
   ])('reads its left side under all filters on the way: case %#', async (description, names) => {
     const { left } = await read(description, [], []);
     expect(left?.filter).toEqual({ operator: 'and', operands: names.map((name) => equals(name, '1')) });
+  });
+
+  it('fails for two local tables, as it does for a right one', async () => {
+    const table = { type: 'dbFeatureType', service: { type: 'db' } };
+    const { rightSource, ...join } = joinOf(table);
+    const tables = { ...join, rightSource: { ...rightSource, source: query(table) } };
+    const { data, describe } = createDataContext();
+    for (const view of [query(tables), query(query(tables))]) {
+      const recordset = data.recordsetManager.getRecordset(describe(view), { crs: mapCrs('EPSG:3857') });
+      await expect(recordset.then(readAll)).rejects.toThrow('must be over a wfsFeatureType');
+    }
   });
 
   it('is empty when its left side is of no WFS', async () => {

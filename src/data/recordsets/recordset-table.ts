@@ -18,10 +18,20 @@ interface RecordsetTableInputs {
   readonly extendedRecordsetFactoryPatterns: readonly RecordsetPattern[];
 }
 
-/** A query over a join whose left side is a WFS feature type, or a query of one. */
+const sidesOf = (type: string, serviceType: string): PlainObject[] =>
+  [[type], ['query', type]].map((types) => ({ source: described(types, serviceType)[0] }));
+const tables = sidesOf('dbFeatureType', 'db');
+
+/** Left sides of a WFS. Two tables can't be joined either, but a layer of them must fail, not be empty. */
+const joins: readonly PlainObject[] = [
+  ...sidesOf('wfsFeatureType', 'wfsService').map((leftSource) => ({ leftSource })),
+  ...tables.flatMap((leftSource) => tables.map((rightSource) => ({ leftSource, rightSource }))),
+];
+
+/** Queries over these, where each side is a feature type or a query of one. */
 const joinPatterns = [[], ['query'], ['schemaProjection'], ['query', 'schemaProjection']].flatMap((between) =>
-  [['wfsFeatureType'], ['query', 'wfsFeatureType']].map((left): Pattern => {
-    const join: PlainObject = { type: 'join', leftSource: { source: described(left, 'wfsService')[0] } };
+  joins.map((sides): Pattern => {
+    const join: PlainObject = { type: 'join', ...sides };
     return [['query', ...between].reduceRight((source, type) => ({ type, source }), join)];
   }),
 );
