@@ -3,9 +3,9 @@ import type { Feature } from '../../geo';
 import { checkThat } from '../../kernel/checks';
 import { AnnouncingSource } from '../../kernel/events';
 import type { QueryOptions } from '../../services';
-import { type Chunk, withChunk } from '../changes/feature-chunk';
+import type { Chunk } from '../changes/feature-chunk';
 import type { Recordset } from '../recordsets/recordset';
-import type { FeatureStore, WholeFeatures } from './store';
+import type { SimpleFeatureStore } from './simple-store';
 
 type WriteEvent = 'features-inserted' | 'features-updated' | 'features-deleted';
 type Written = Promise<readonly Feature[]>;
@@ -16,7 +16,7 @@ export class LiveRemoteRecordset
   implements Recordset
 {
   constructor(
-    private readonly store: FeatureStore<WholeFeatures>,
+    private readonly store: SimpleFeatureStore,
     private readonly options?: QueryOptions,
   ) {
     super('LiveRemoteRecordset');
@@ -28,12 +28,10 @@ export class LiveRemoteRecordset
   readonly insertRecords = (records: readonly Feature[]): Written =>
     this.write('features-inserted', [records], () => this.store.insertFeatures(records));
 
-  /** Each record is written with the chunk at its position laid over it. */
+  /** Of each record, only what the chunk at its position has is written. */
   readonly updateRecords = (records: readonly Feature[], chunks: readonly Chunk[]): Written =>
     this.write('features-updated', [records, chunks], () =>
-      this.store.updateFeatures(
-        records.map((record, at) => (chunks[at] ? withChunk(record, chunks[at]) : record)),
-      ),
+      this.store.layChunks(records, chunks, this.options?.crs),
     );
 
   readonly deleteRecords = (records: readonly Feature[]): Written =>

@@ -1,8 +1,9 @@
-import type { Feature } from '../../geo';
+import type { CrsBase, Feature } from '../../geo';
 import { checkIfIsObjectWithMethods, checkThat, hasMethod } from '../../kernel/checks';
 import { IdGen } from '../../kernel/ids';
 import { SerialQueue } from '../../kernel/queues';
 import type { QueryOptions } from '../../services';
+import { type Chunk, withChunk } from '../changes/feature-chunk';
 import type { FeatureStore, FilterModel, WholeFeatures, WholeSetEdit, WholeSetStoreClient } from './store';
 import { geometryToWrite } from './written-parts';
 
@@ -30,18 +31,32 @@ export class SimpleFeatureStore implements FeatureStore<WholeFeatures> {
 
   /** They move to the end of the set. */
   async updateFeatures(features: readonly Feature[]): Promise<readonly Feature[]> {
+    await this.layChunks(features, []);
+    return features;
+  }
+
+  /**
+   * The same with each chunk laid over what is stored of the feature at its position, which may have been read before
+   * other changes. Answers what is stored then, with the stored geometries in the given CRS.
+   */
+  async layChunks(features: readonly Feature[], chunks: readonly Chunk[], crs?: CrsBase): Promise<Feature[]> {
     const ids = idsOf(features);
+    let latest = new Map<string | null, Feature>();
     await this.change((stored) => {
-      const latest = findAddressed(stored, ids);
-      for (const feature of features) {
-        const id = feature.getId()!;
-        const geometry = geometryToWrite(feature) ?? (latest.get(id) ?? feature).getGeometry();
+      latest = findAddressed(stored, ids);
+      for (const [at, feature] of features.entries()) {
+        const id = feature.getId();
+        const before = latest.get(id) ?? feature;
+        const after = chunks[at] ? withChunk(before, chunks[at]) : feature;
         latest.delete(id);
-        latest.set(id, feature.copyWith(geometry, feature.getProperties(), id));
+        latest.set(
+          id,
+          after.copyWith(geometryToWrite(after) ?? before.getGeometry(), after.getProperties(), id),
+        );
       }
       return [...without(stored, ids), ...latest.values()];
-    });
-    return features;
+    }, crs);
+    return features.map((feature) => latest.get(feature.getId())!);
   }
 
   async deleteFeatures(features: readonly Feature[]): Promise<readonly Feature[]> {
@@ -50,10 +65,10 @@ export class SimpleFeatureStore implements FeatureStore<WholeFeatures> {
     return features;
   }
 
-  private change(edit: WholeSetEdit): Promise<unknown> {
+  private change(edit: WholeSetEdit, crs?: CrsBase): Promise<unknown> {
     const { client } = this;
     return (
-      client.changeFeatures?.(edit) ??
+      client.changeFeatures?.(edit, crs) ??
       this.writes.run(async () => client.setFeatures(edit(await this.getFeatures())))
     );
   }

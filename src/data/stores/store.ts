@@ -1,4 +1,4 @@
-import type { Feature } from '../../geo';
+import type { CrsBase, Feature } from '../../geo';
 import type { FactoryPattern } from '../../kernel/factories';
 import type { FilterAsset } from '../../model/filters/filter-tree';
 import type { Serialisable } from '../../model/kit';
@@ -61,8 +61,8 @@ export type WholeSetEdit = (stored: readonly Feature[]) => readonly Feature[];
 export interface WholeSetStoreClient {
   getFeatures(filter?: FilterModel, options?: QueryOptions): Promise<ResultPage>;
   setFeatures(features: readonly Feature[]): Promise<unknown>;
-  /** Both in one turn, for a set that several stores reach. */
-  changeFeatures?(edit: WholeSetEdit): Promise<unknown>;
+  /** Both in one turn, for a set that several stores reach. The edit gets the features in the given CRS. */
+  changeFeatures?(edit: WholeSetEdit, crs?: CrsBase): Promise<unknown>;
 }
 
 export interface ChunkAndFilter {

@@ -1,4 +1,4 @@
-import { EmptyGeometry, Feature } from '../../geo';
+import { type CrsBase, EmptyGeometry, Feature } from '../../geo';
 import {
   checkIfIsArray,
   checkIfIsArrayOf,
@@ -101,8 +101,8 @@ export class GeoJsonFileFeatureStoreClient implements WholeSetStoreClient {
     return features;
   }
 
-  async changeFeatures(edit: WholeSetEdit): Promise<void> {
-    await (await this.open()).change(edit);
+  async changeFeatures(edit: WholeSetEdit, crs?: CrsBase): Promise<void> {
+    await (await this.open()).change(edit, crs);
   }
 
   private open() {

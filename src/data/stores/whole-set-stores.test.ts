@@ -117,6 +117,19 @@ describe('a GeoJSON file', () => {
     ]);
   });
 
+  it('lays each change of a record over what is stored by then', async () => {
+    const { server, open } = withFile([stored(1)]);
+    const recordset = await open();
+    const [record] = await readAll(recordset);
+    await recordset.updateRecord(record!, new FeatureChunk(pointAt(0)));
+    const chunks = [{ name: 'new' }, { size: 1 }].map((properties) => new FeatureChunk(null, properties));
+    const answer = await recordset.updateRecords([record!, record!], chunks);
+    const properties = { name: 'new', size: 1 };
+    expect(server.content).toEqual([stored(1, { properties, geometry: near(0, 0) })]);
+    expect(answer.map((one) => one.getProperties())).toEqual([properties, properties]);
+    expect((answer[0]!.getGeometry() as Point).getCRS().getCode()).toBe('EPSG:3857');
+  });
+
   it.each([
     [null, 'a feature without an id'],
     ['1', 'Several features have the id 1'],

@@ -101,9 +101,9 @@ export class GeoJsonFile {
   }
 
   /** Reads, changes and writes in one turn, and never from a copy: that would undo what was written since. */
-  change(edit: (stored: readonly Feature[]) => readonly Feature[]): Promise<void> {
+  change(edit: (stored: readonly Feature[]) => readonly Feature[], crs = this.crs): Promise<void> {
     return this.writes.run(async () => {
-      const stored = await this.download(this.crs, 'no-store');
+      const stored = await this.download(crs, 'no-store');
       await this.upload(edit(stored), stored);
     });
   }
