@@ -171,6 +171,32 @@ describe('a GeoJSON file', () => {
     await expect.poll(() => heard.mock.calls).toEqual([['features-inserted', inserted]]);
   });
 
+  it.each([
+    ['', 'fulfilled'],
+    ['urn:ogc:def:crs:OGC:1.3:CRS84', 'fulfilled'],
+    ['EPSG:4326', 'fulfilled'],
+    ['urn:ogc:def:crs:EPSG::2180', 'rejected'],
+  ])(
+    'takes no geometry without a place, and in a file that names "%s" others are %s',
+    async (name, status) => {
+      const crs = name && { crs: { type: 'name', properties: { name } } };
+      const before = { type: 'FeatureCollection', ...crs, features: [stored(1)] };
+      const { server, open } = withFile(before);
+      const recordset = await open();
+      const [record] = await readAll(recordset);
+      const write = async (place: Point) => {
+        const update = recordset.updateRecord(record!, new FeatureChunk(place));
+        const ends = await Promise.allSettled([recordset.insertRecord(new Feature(place)), update]);
+        return ends.map((end) => end.status);
+      };
+      expect(await write(new Point(mapCrs('EPSG:2180'), [1e9, 1e9]))).toEqual(['rejected', 'rejected']);
+      expect(server.content).toBe(before);
+      expect(await write(pointAt(0))).toEqual([status, status]);
+      await recordset.updateRecord(record!, new FeatureChunk(null, { name: 'new' }));
+      expect(JSON.stringify(server.content)).toContain('"name":"new"');
+    },
+  );
+
   it('is not written over when its address answers something else', async () => {
     const { server, open } = withFile({ error: 'Try again later' });
     await expect((await open()).insertRecord(featureOf('a'))).rejects.toThrow('holds no GeoJSON features');

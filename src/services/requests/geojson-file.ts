@@ -2,16 +2,17 @@ import type * as GeoJson from 'geojson';
 import {
   type CoordinatesTransformer,
   type CrsBase,
+  crsCodeOf,
   EmptyGeometry,
   Feature,
   type Geometry,
   transformFeatures,
 } from '../../geo';
 import { GeoJsonToInternal, InternalToGeoJson, parseGeoJson, readableFeatures } from '../../geo/formats';
-import { isObject, isPlainObject, type PlainObject } from '../../kernel/checks';
+import { checkThat, isObject, isPlainObject, type PlainObject } from '../../kernel/checks';
 import { errorText } from '../../kernel/errors';
 import { beginsAsPage, createHttpClient, failFromStatus } from '../../kernel/http';
-import { isEqual, ownMember } from '../../kernel/objects';
+import { isEqual, ownAtPath, ownMember } from '../../kernel/objects';
 import { SerialQueue } from '../../kernel/queues';
 import { mapInSteps, Turns } from '../../kernel/turns';
 import { asTextOrValue } from './answers';
@@ -68,6 +69,8 @@ function keepingDigits(
   return Object.fromEntries(entries);
 }
 
+const crsNameOf = (item: unknown): unknown => ownAtPath(item, 'crs.properties.name');
+
 function withUsableId({ id, ...feature }: StoredFeature): GeoJson.Feature {
   const isUsable = typeof id === 'number' || (typeof id === 'string' && id !== '');
   return { ...feature, ...(isUsable && { id }) } as GeoJson.Feature;
@@ -83,6 +86,7 @@ export class GeoJsonFile {
   /** A way there and back through another CRS would change the last digits. */
   private readonly storedGeometries = new WeakMap<Geometry, StoredFeature['geometry']>();
   private form: Form = (features) => features;
+  private crsName: unknown;
 
   /** @param crs of all such files: longitude, then latitude */
   constructor(
@@ -121,6 +125,7 @@ export class GeoJsonFile {
       const { features: stored, form } = takeApart(parseVerbatim(text) ?? document);
       const features = await transformFeatures(read, crs, this.transformer, turns);
       this.form = form;
+      this.crsName = crsNameOf(document) ?? crsNameOf(stored[0]);
       features.forEach((feature, index) => {
         const origin = stored[index]!;
         this.storedFeatures.set(feature, origin);
@@ -164,6 +169,7 @@ export class GeoJsonFile {
     const moved =
       kept === undefined ? await this.transformer.transformGeometry(geometry, this.crs) : EmptyGeometry;
     const [own] = InternalToGeoJson<StoredFeature>([new Feature(moved, feature.getProperties())]);
+    if (kept === undefined) this.checkPlace(own!.geometry, crsNameOf(predecessor) ?? this.crsName);
     const { bbox: _box, ...members } =
       predecessor ??
       ({
@@ -177,5 +183,13 @@ export class GeoJsonFile {
       properties: keepingDigits(own!.properties, members.properties),
       geometry: kept ?? own!.geometry,
     };
+  }
+
+  /** Degrees would land among the metres of a file that names another system. */
+  private checkPlace(geometry: unknown, crsName: unknown): void {
+    const isOurs = typeof crsName !== 'string' || ['CRS:84', 'EPSG:4326'].includes(crsCodeOf(crsName));
+    checkThat(isOurs, `the file takes no geometries, since its coordinates are in ${crsName}`);
+    // JSON writes infinities so.
+    checkThat(!JSON.stringify(geometry).includes('null'), 'the geometry has no place in degrees');
   }
 }
