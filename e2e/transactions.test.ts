@@ -38,7 +38,11 @@ async function open({ version, isEastFirst = false, otherCrses }: Setting = {}) 
     id: 'joined',
     type: 'join',
     leftSource: { source: 'places', joinAttribute: 'country', aliases: { name: 'town' } },
-    rightSource: { source: 'countries', joinAttribute: 'name', aliases: { neighbours: 'neighbours' } },
+    rightSource: {
+      source: 'countries',
+      joinAttribute: 'name',
+      aliases: { name: 'partner', neighbours: 'neighbours' },
+    },
   };
   await page.evaluate((each) => showMap(each as never), {
     ...document,
@@ -300,8 +304,10 @@ it('a joined feature is written to both of its types', async () => {
   const properties = { town: 'Ys', country: 'Atlantis', neighbours: 'none' };
   const [id] = (await commit('joined', { kind: 'insert', id: 'new', shape: point, properties })).ids!;
   await commit('joined', { kind: 'update', id: id!, properties: { town: name, neighbours: 'many' } });
-  const moved: Edit = { kind: 'update', id: id!, properties: { country: 'Ys', neighbours: 'few' } };
-  expect(await commit('joined', moved)).toMatchObject({ failure: expect.stringContaining('its partner') });
+  for (const wrong of [{ country: 'Ys', neighbours: 'few' }, { partner: 'Ys' }]) {
+    const outcome = await commit('joined', { kind: 'update', id: id!, properties: wrong });
+    expect(outcome).toMatchObject({ failure: expect.stringContaining('its partner') });
+  }
   const [town, country] = id!.split('__') as [string, string];
   expect(await stored('places', town)).toMatchObject({
     properties: { name, country: 'Atlantis' },

@@ -95,6 +95,15 @@ it.each<[string, Properties, Chunk, unknown[], string?]>([
       ['lands 2', { name: 'P' }],
     ],
   ],
+  [
+    '1__2',
+    { land: 'pl', country: 'P' },
+    new FeatureChunk(null, { land: 'de', country: 'P' }),
+    [
+      ['towns 1', { land: 'de' }],
+      ['lands 2', { name: 'P' }],
+    ],
+  ],
   ['1__2', { land: null }, country, [['lands 2', { name: 'P' }]]],
   [
     '__a%5F__b',

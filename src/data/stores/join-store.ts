@@ -13,6 +13,7 @@ import {
   asJoinValue,
   findJoin,
   type JoinDescription,
+  type JoinSide,
   joinWfsIdParser,
   rightIdStub,
 } from '../recordsets/join';
@@ -154,14 +155,16 @@ export class JoinWfstFeatureStore implements FeatureStore {
 
   /** It belongs to others too. Beside a new join value, its attributes may be meant for the feature's next partner. */
   private async checkPartner({ id, right, joinValue }: SplitChange): Promise<void> {
+    if (joinWfsIdParser.parse(id).rightSourceId === rightIdStub || !hasMembers(right)) return;
     const { left, right: side } = this.description;
-    const written = [joinValue, ownMember(right, side.joinAttribute)].filter((value) => value !== undefined);
-    const isNew = joinWfsIdParser.parse(id).rightSourceId === rightIdStub;
-    if (isNew || written.length === 0 || !hasMembers(right)) return;
     const base = (await this.changeHandle()).getBaseFeatureSet().find((feature) => feature.getId() === id);
-    const known = ownMember(base?.getProperties(), aliasOf(left, left.joinAttribute));
+    // A number here may be a text there.
+    const isRepeated = (of: JoinSide, name: string, value: unknown) =>
+      value === undefined || String(value) === String(ownMember(base?.getProperties(), aliasOf(of, name)));
     checkThat(
-      written.every((value) => String(value) === String(known)),
+      Object.entries(right).every(([name, value]) => isRepeated(side, name, value)) ||
+        (isRepeated(left, left.joinAttribute, joinValue) &&
+          isRepeated(side, side.joinAttribute, ownMember(right, side.joinAttribute))),
       `the join value of ${id} cannot change together with attributes of its partner`,
     );
   }
