@@ -211,6 +211,9 @@ describe('the fields', () => {
 describe('automatic values', () => {
   const filled = (type: string, autoFill: PlainObject, more = {}) =>
     [{ type, autoFill, ...more }, 'B'] as const;
+  const letters = {
+    enumerationItems: ['B', 'C'].map((letter) => ({ attributeValue: letter, title: letter })),
+  };
   const attributes = {
     fixed: filled('text', { type: 'static', value: 'A' }),
     same: filled('text', { type: 'static', value: 'B' }),
@@ -218,6 +221,8 @@ describe('automatic values', () => {
     day: filled('date', { type: 'date' }, { format: 'DD.MM.YYYY' }),
     when: filled('datetime', { type: 'datetime' }),
     unknown: filled('text', { type: 'toString' }),
+    choice: filled('enumeration', { type: 'static', value: 'C' }, letters),
+    noChoice: filled('enumeration', { type: 'static', value: 'D' }, letters),
   };
 
   it('replace the stored ones, as changes, in a panel that does more than read', async () => {
@@ -226,13 +231,14 @@ describe('automatic values', () => {
     onTestFinished(() => void vi.useRealTimers());
     const { show, rows, changes } = createList({ typePrefix: 'create' });
     await show(attributes);
-    const shown = ['A', 'B', 'ann', '2024-03-05', formatDate(now, 'YYYY-MM-DD HH:mm:ss'), 'B'];
+    const shown = ['A', 'B', 'ann', '2024-03-05', formatDate(now, 'YYYY-MM-DD HH:mm:ss'), 'B', 'C', 'B'];
     expect(rows().map(([, value]) => value)).toEqual(shown);
     expect(changes()).toEqual({
       fixed: 'A',
       who: 'ann',
       day: '05.03.2024',
       when: now.toISOString(),
+      choice: 'C',
     });
   });
 

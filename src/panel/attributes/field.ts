@@ -74,6 +74,8 @@ export class FieldRecord<Metadata extends object = object> {
   async takeAutomaticValue(automatic: unknown): Promise<void> {
     const displayed = await this.fieldHelper.writeValue(automatic);
     if (this.isEdited() || Object.is(automatic, this.stored)) return;
+    // No item of the enumeration has it.
+    if ('getItems' in this.fieldHelper && this.fieldHelper.isEmpty(displayed)) return;
     this.stored = automatic;
     this.value(displayed);
   }
