@@ -249,6 +249,30 @@ describe('accepting', () => {
     expect(commits).toEqual([{ 1: { a: 1.5 } }]);
   });
 
+  it.for<[PlainObject, wrong: string]>([
+    [{ type: 'date' }, '25.03.2024'],
+    [{ type: 'date', format: 'DD.MM.YYYY' }, '25.03.2024'],
+    [limited('datetime', 'minDateTime', '2024-03-05T09:30'), '20240304T10'],
+    [limited('number', 'minValue', 0), '-0.50'],
+  ])('under %j refuses "%s" again, as it was typed, on each return to it', async ([attribute, wrong]) => {
+    const { type, press, input, messages, controller, show, commits } = await edit({ a: attribute }, {}, {});
+    const turnAndReturn = async () => {
+      await press('Next feature');
+      expect([input('a').value, messages()]).toEqual(['', []]);
+      await press('Previous feature');
+    };
+    const hideAndShow = () => controller.hidePanel().then(() => show());
+    type('a', wrong);
+    for (const comeBack of [turnAndReturn, turnAndReturn, hideAndShow]) {
+      await comeBack();
+      expect([input('a').value, messages().length]).toEqual([wrong, 1]);
+    }
+    await press('Accept');
+    expect(commits).toEqual([]);
+    await press('Clear');
+    expect([input('a').value, messages()]).toEqual(['', []]);
+  });
+
   it('commits nothing when the file that it waited for could not be copied', async () => {
     const { press, copy, commits, alerts, viewModel } = await edit({ file }, {});
     await press('Attach');

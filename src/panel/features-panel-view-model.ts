@@ -10,6 +10,7 @@ import type { AttributeMetadataModel } from '../model/attributes/attributes';
 import { ko } from '../view/kit';
 import { isValidated } from '../view/validation';
 import type { AttributesWithMetadata, PropertiesChange } from './attributes/attributes-panel';
+import type { Edits } from './page-edits';
 
 export interface FeaturesPanelEvents {
   expand: undefined;
@@ -83,7 +84,7 @@ export class FeaturesPanelViewModel extends AnnouncingSource<FeaturesPanelEvents
     feature: Feature,
     attributesMetadata: Readonly<Record<string, AttributeMetadataModel>>,
     featureReference: FeatureReference,
-    editedNames: ReadonlySet<string>,
+    edits: Edits,
   ): void => {
     checkThat(isObject(feature), 'feature has to be an object');
     checkThat(hasMethod(feature, 'getProperties'), 'feature has to be an object with getProperties method');
@@ -97,7 +98,8 @@ export class FeaturesPanelViewModel extends AnnouncingSource<FeaturesPanelEvents
         metadata,
         value: ownMember(feature.getProperties(), name),
         featureReference,
-        isEdited: editedNames.has(name),
+        isEdited: edits.has(name),
+        refused: edits.get(name),
       },
     ]);
     this.currentFeatureAttributesWithMetadata(Object.fromEntries(attributes));

@@ -141,10 +141,10 @@ export class FeaturesPanel extends WebgisBindingPlugin {
     viewModel.unsetCurrentFeature();
     try {
       const attributesMetadata = await page.getFeatureTypeMetadata().getAttributesMetadata();
-      const { feature, editedNames } = await this.edits.read(page);
+      const { feature, edits } = await this.edits.read(page);
       if (!isLatest()) return;
       if (feature !== null) {
-        viewModel.setCurrentFeature(feature, attributesMetadata, page.getFeatureReference(), editedNames);
+        viewModel.setCurrentFeature(feature, attributesMetadata, page.getFeatureReference(), edits);
       }
       this.attributesArea?.scrollTo(0, 0);
       page.layerName?.then((name) => name && isLatest() && viewModel.featureTitle(name));

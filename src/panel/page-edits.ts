@@ -5,6 +5,9 @@ import type { FeatureAttributesController, FeatureProjection } from './feature-a
 
 type Pages = readonly FeatureProjection[];
 
+/** The edited attributes of a feature, with what the field showed where that breaks a rule. */
+export type Edits = ReadonlyMap<string, unknown>;
+
 /**
  * Records the changes of a panel's fields, and knows of them what the change handles don't. Recording and reading take
  * turns, so that a page shows all that was changed before it opened.
@@ -13,28 +16,32 @@ export class PageEdits {
   private readonly locker = new PromiseLocker('PageEdits');
   /** The attributes that were changed on a page, even if back to what is stored. */
   private touched = new WeakMap<FeatureProjection, Set<string>>();
-  /** The attributes whose edits break a rule, by the id of their feature's reference. Edits outlast their page. */
-  private readonly invalid = new Map<string, { page: FeatureProjection; names: Set<string> }>();
+  /** The edits that break a rule, by the id of their feature's reference. They outlast their page. */
+  private readonly invalid = new Map<string, { page: FeatureProjection; edits: Map<string, unknown> }>();
   /** The text that is being typed may arrive when its page has gone. */
   private lastRead: FeatureProjection | undefined;
 
   constructor(private readonly controller: FeatureAttributesController) {}
 
   readonly record = this.locker.liftToLocked(
-    async ({ featureReference, properties, isValid }: PropertiesChange, pages: Pages): Promise<void> => {
+    async ({ featureReference, properties, refused }: PropertiesChange, pages: Pages): Promise<void> => {
       if (featureReference === undefined) {
         throw new Error('IllegalState: Received property change before current feature has been set');
       }
       await this.controller.updateFeature(featureReference, new FeatureChunk(null, properties));
       const names = Object.keys(properties);
-      const page = [...pages, this.lastRead].find((other) =>
+      const former = this.invalid.get(featureReference.getId());
+      const page = [...pages, this.lastRead, former?.page].find((other) =>
         other?.getFeatureReference().equals(featureReference),
       );
       if (page === undefined) return;
       this.touched.set(page, new Set([...(this.touched.get(page) ?? []), ...names]));
-      const invalid = this.invalid.get(featureReference.getId())?.names ?? new Set();
-      for (const name of names) invalid[isValid ? 'delete' : 'add'](name);
-      this.invalid.set(featureReference.getId(), { page, names: invalid });
+      const edits = former?.edits ?? new Map();
+      for (const name of names) {
+        if (refused === undefined) edits.delete(name);
+        else edits.set(name, refused);
+      }
+      this.invalid.set(featureReference.getId(), { page, edits });
     },
   );
 
@@ -45,7 +52,9 @@ export class PageEdits {
       this.controller.getFeatureByReference(page.getFeatureReference()),
       this.controller.getEditedAttributes(page.getFeatureReference()),
     ]);
-    return { feature, editedNames: new Set([...pending, ...(this.touched.get(page) ?? [])]) };
+    const invalid = this.invalid.get(page.getFeatureReference().getId())?.edits;
+    const names = [...pending, ...(this.touched.get(page) ?? [])];
+    return { feature, edits: new Map(names.map((name) => [name, invalid?.get(name)])) };
   });
 
   readonly clear = this.locker.liftToLocked(async (): Promise<void> => {
@@ -63,11 +72,11 @@ export class PageEdits {
   ): Promise<FeatureProjection | undefined> {
     if (valid) this.invalid.delete(valid.getId());
     const monikers = new Set(pages.map((page) => page.getFeatureReference().getMoniker()));
-    for (const { page, names } of this.invalid.values()) {
+    for (const { page, edits } of this.invalid.values()) {
       const reference = page.getFeatureReference();
-      if (names.size === 0 || !monikers.has(reference.getMoniker())) continue;
+      if (edits.size === 0 || !monikers.has(reference.getMoniker())) continue;
       const pending = await this.controller.getEditedAttributes(reference);
-      if (pending.some((name) => names.has(name))) return page;
+      if (pending.some((name) => edits.has(name))) return page;
     }
     return undefined;
   }

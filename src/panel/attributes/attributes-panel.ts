@@ -22,6 +22,8 @@ export interface AttributeWithMetadata {
   readonly value: unknown;
   /** The value is a pending edit. */
   readonly isEdited?: boolean;
+  /** What its field showed of an edit that breaks a rule. */
+  readonly refused?: unknown;
   /** Whose attribute it is. */
   readonly featureReference?: FeatureReference;
 }
@@ -34,8 +36,11 @@ export interface PropertiesChange {
   readonly featureReference: FeatureReference | undefined;
   /** In their stored form. */
   readonly properties: Properties;
-  /** What breaks a rule is recorded too, so that it is still there when the user comes back to it. */
-  readonly isValid: boolean;
+  /**
+   * What the field shows where that breaks a rule, else undefined. It is recorded too, so that it is still there when
+   * the user comes back to it.
+   */
+  readonly refused: unknown;
 }
 
 /** What holds the list, and hands it one feature after the other. */
@@ -157,7 +162,7 @@ export class AttributesPanel implements View {
 
   private createField(
     attributeKey: string,
-    { value: stored, isEdited = false, featureReference }: AttributeWithMetadata,
+    { value: stored, isEdited = false, refused, featureReference }: AttributeWithMetadata,
     asset: AttributeAsset,
     fieldHelper: FieldHelper,
   ): FieldRecord {
@@ -170,15 +175,17 @@ export class AttributesPanel implements View {
       nodes: this.nodesOf((fieldKinds[asset.type] ?? fieldKinds.text).template),
       stored,
       isEdited,
+      refused,
       waitFor: host.waitFor,
-      onChange: (changed, isValid) => {
+      onChange: (changed, refused) => {
         if (lifetime.hasEnded) return;
         host.onPropertiesChangedHandler?.({
           featureReference,
           properties: { [attributeKey]: changed },
-          isValid,
+          refused,
         });
-        if (!this.isListed(field)) host.waitFor(this.showLateChange(attributeKey, changed, featureReference));
+        const change = { value: changed, refused, isEdited: true };
+        if (!this.isListed(field)) host.waitFor(this.showLateChange(attributeKey, change, featureReference));
       },
     });
     if (typePrefix === 'read') return field;
@@ -191,13 +198,13 @@ export class AttributesPanel implements View {
   /** The user may have come back to the feature while a file was being copied into its former field. */
   private async showLateChange(
     key: string,
-    value: unknown,
+    change: Omit<AttributeWithMetadata, 'metadata'>,
     owner: FeatureReference | undefined,
   ): Promise<void> {
     const { shown } = this;
     const attribute = shown[key];
     if (!attribute?.featureReference?.equals(owner)) return;
-    const renewed = await this.prepare(key, { ...attribute, value, isEdited: true });
+    const renewed = await this.prepare(key, { ...attribute, ...change });
     if (this.shown !== shown) return;
     this.list(this.attributeCollection().map((field) => (field.attributeKey === key ? renewed : field)));
   }

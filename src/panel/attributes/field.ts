@@ -15,8 +15,10 @@ export interface FieldInputs {
   readonly stored: unknown;
   /** The stored value is a pending edit. */
   readonly isEdited: boolean;
+  /** What the field showed of an edit that breaks a rule. */
+  readonly refused?: unknown;
   /** Hears of each change, in its stored form, also when the field has left the page. */
-  readonly onChange: (stored: unknown, isValid: boolean) => void;
+  readonly onChange: (stored: unknown, refused: unknown) => void;
   readonly waitFor: (work: Promise<unknown>) => void;
 }
 
@@ -81,7 +83,7 @@ export class FieldRecord<Metadata extends object = object> {
   }
 
   private fill(): void {
-    const displayed = this.fieldHelper.writeValue(this.stored);
+    const displayed = this.inputs.refused ?? this.fieldHelper.writeValue(this.stored);
     if (isPromise(displayed)) void this.fillLater(displayed);
     else this.value(displayed);
   }
@@ -107,7 +109,7 @@ export class FieldRecord<Metadata extends object = object> {
     // The value's own error follows only after this subscriber.
     const isValid = !isValidated(this.value) || this.value.rules().every((rule) => rule.isValid(displayed));
     const tell = (stored: unknown): void => {
-      if (isLatest()) this.inputs.onChange(stored, isValid);
+      if (isLatest()) this.inputs.onChange(stored, isValid ? undefined : (displayed ?? null));
     };
     const stored = this.fieldHelper.readValue(displayed, this.stored);
     if (isPromise(stored)) this.waitFor(stored.then(tell));
