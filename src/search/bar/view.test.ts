@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { featureOf } from '../../data/data.fixture';
 import type { Feature } from '../../geo';
 import type { PlainObject } from '../../kernel/checks';
-import { I18n } from '../../kernel/i18n';
+import type { Translator } from '../../kernel/contracts';
+import { ownAtPath } from '../../kernel/objects';
 import { nextTask } from '../../kernel/promises';
 import { ko } from '../../view/kit';
 import type { FeatureAndMetadataCollectionModel } from '../picked-features';
@@ -13,6 +14,15 @@ import { SearchBarViewModel } from './view-model';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
 afterEach(() => void vi.useRealTimers());
+
+const texts = await (await fetch('/nls/root/Controls.json')).json();
+/** Fails for a word that no translator would see. */
+const i18n: Translator = {
+  getTranslation(group, key) {
+    expect(ownAtPath(texts, group)).toHaveProperty([key]);
+    return key;
+  },
+};
 
 /** Each source finds one feature, named by itself and the text. */
 async function openBar(...searchables: PlainObject[]) {
@@ -40,7 +50,7 @@ async function openBar(...searchables: PlainObject[]) {
     templateManager: {
       getTemplateForType: (_kind, feature) => String((feature as Feature).getProperties().Title),
     },
-    i18n: new I18n({}),
+    i18n,
     isOnline: () => true,
     lifetime,
   });
