@@ -45,8 +45,10 @@ const wellsScript: Script<string, void> = async (api, ask, featureClassId) => {
   const done = () => {};
 
   const { username } = await ask<{ username: string | undefined }>(api.user.getCurrent);
-  const message = `Hello, <b onclick="alert(1)">${username}</b>`;
+  const lines = '<br>A well'.repeat(30);
+  const message = `Hello, <b onclick="alert(1)">${username}</b>${lines}<br><i>The last</i>`;
   ui.popup.show(Object.freeze({ message, title: 'Wells', type: 'error' }), done);
+  ui.popup.show({ message: 'A later one' }, done);
   for (const message of ['Is it raining?', 'Go on?']) {
     ui.confirm.show({ message, title: null }, ({ isConfirmed }) => tell(message, isConfirmed));
   }
@@ -128,7 +130,29 @@ test.concurrent('a script adds to the screen, answers taps, selects and searches
     await expectNews('Go on? true');
     const popup = page.locator('.alert-danger');
     expect(await popup.innerHTML()).toMatch(/Wells.*Hello, <b>\w+<\/b>/s);
-    await popup.getByRole('button').click();
+    // It is longer than the screen.
+    await popup.hover();
+    await page.mouse.wheel(0, 9999);
+    const readEdges = () =>
+      popup.evaluate((alert) => {
+        const parts = [
+          alert,
+          alert.querySelector('button')!,
+          alert.querySelector('i')!,
+          alert.parentElement!.nextElementSibling!,
+        ];
+        const [all, close, end, later] = parts.map((part) => part.getBoundingClientRect());
+        return {
+          isLow: all!.height <= 0.6 * innerHeight,
+          hasButton: close!.top >= all!.top,
+          hasEnd: end!.bottom <= all!.bottom,
+          leavesRoom: later!.bottom <= innerHeight,
+        };
+      });
+    await expect.poll(readEdges).toEqual({ isLow: true, hasButton: true, hasEnd: true, leavesRoom: true });
+    for (const text of ['Wells', 'A later one']) {
+      await page.getByRole('alert').filter({ hasText: text }).getByRole('button').click();
+    }
     await page.locator('#map img[src="resources/custom/well.svg"]').tap();
     await expectNews('pin Deep well');
 
