@@ -235,6 +235,9 @@ test.concurrent.for(maps)(
         selectedFeatures.add(ids, () => {});
         await ask((...answers) => selectedFeatures.remove(ids, ...answers));
         const left = await ask<Found>((...answers) => selectedFeatures.findByFilter(config, ...answers));
+        selectedFeatures.add(ids, () => {});
+        await ask(selectedFeatures.clear);
+        const cleared = await ask<Found>((...answers) => selectedFeatures.findAll(config, ...answers));
 
         // All in one go, and with one record that changes meanwhile.
         const pin = { x: 0, y: 0, featureClassId: 'gone' };
@@ -252,8 +255,11 @@ test.concurrent.for(maps)(
             },
           },
         });
-        await ask((callback) => map.pin.add(pin, callback));
-        return { found, selected, left };
+        map.pin.add(pin);
+        await ask((callback) => map.pin.setVisibility(false, callback));
+        const hidden = document.querySelectorAll('.leaflet-marker-icon').length;
+        await ask((callback) => map.pin.setVisibility({ visibility: true }, callback));
+        return { found, selected, left, cleared, hidden };
       },
       { featureClassId, place },
     );
@@ -261,7 +267,12 @@ test.concurrent.for(maps)(
     const [east, north] = (warsaw!.geometry as { coordinates: number[] }).coordinates;
     const [x, y] = isNorthFirst ? [north!, east!] : [east!, north!];
     expect(Math.hypot(x - place[0]!, y - place[1]!)).toBeLessThan(tolerance);
-    expect([seen.selected.features, seen.left.features]).toEqual([[warsaw], []]);
+    expect([seen.selected, seen.left, seen.cleared].map(({ features }) => features)).toEqual([
+      [warsaw],
+      [],
+      [],
+    ]);
+    expect(seen.hidden).toBe(0);
 
     const pin = page.locator('.leaflet-marker-icon');
     const offMiddle = async () => {

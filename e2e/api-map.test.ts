@@ -2,7 +2,7 @@ import type { ExpectStatic } from 'vitest';
 import { featureNamespace, featurePrefix, geometryFieldName } from '../demo/wfs/feature-types';
 import type { Jzt } from '../src/api/contract';
 import type { LayerConfig, LegendItem, Query } from '../src/api/contract/legend';
-import type { MapView } from '../src/api/contract/map';
+import type { MapView, ZoomLevels } from '../src/api/contract/map';
 import { test } from './fixtures';
 import { deployScript, runScript } from './script';
 import type { DocumentChange, User } from './user';
@@ -57,11 +57,23 @@ test.concurrent.for(maps)(
         const boxed = await look();
         map.center(here);
         map.zoom(zoomed.bbox);
-        return { start, here, zoomed, panned, point, back, box, boxed, again: await look() };
+        const again = await look();
+
+        const { mode } = await ask<{ mode: string }>(map.getMode);
+        const { info: level } = await ask<{ info: number }>(map.getCurrentZoomLevel);
+        const config = { x: here.x, offsetY: step, zoomFactor: 2 };
+        await ask((...answers) => map.transform(config, ...answers));
+        const moved = await look();
+        const { info: nextLevel } = await ask<{ info: number }>(map.getCurrentZoomLevel);
+        const { info: levels } = await ask<{ info: ZoomLevels }>(map.getZoomLevels);
+        const { info: set } = await ask<{ info: ZoomLevels }>((done) => map.setZoomLevels([3, 9], done));
+        const { info: kept } = await ask<{ info: ZoomLevels }>(map.getZoomLevels);
+        const zoom = { level, nextLevel, levels, set, kept };
+        return { start, here, zoomed, panned, point, back, box, boxed, again, mode, moved, zoom };
       },
       step,
     );
-    const { start, here, zoomed, panned, point, back, boxed, again } = seen;
+    const { start, here, zoomed, panned, point, back, boxed, again, moved } = seen;
     const digits = step < 1 ? 5 : -1;
     expect(start.wgs84.bbox.every(Number.isFinite)).toBe(true);
     expect(here).toEqual(near(expect, place, digits));
@@ -92,6 +104,16 @@ test.concurrent.for(maps)(
     );
     expect(again.height).toBe(zoomed.height);
     expect(again.wgs84.center).toEqual(near(expect, [21.01, 52.23], 2));
+
+    expect(seen.mode).toBe('2D');
+    expect(moved).toMatchObject({
+      height: expect.closeTo(2 * again.height, -1),
+      center: near(expect, [here.x, again.center.y + step], digits),
+    });
+    const { level, nextLevel, levels, ...others } = seen.zoom;
+    expect(nextLevel).toBe(level - 1);
+    expect(levels).toEqual([expect.any(Number), expect.any(Number)]);
+    expect(others).toEqual({ set: [3, 9], kept: [3, 9] });
   },
 );
 
@@ -315,6 +337,11 @@ test.concurrent('a script builds its map within each load', async ({ openMap, de
     { custom: { configuration: {} }, towns: [town(473_000, 572_000)] },
   ]);
   expect(warnings).toEqual([]);
+
+  const borders = page.locator('#map img[src*="borders"]').first();
+  const address = await borders.getAttribute('src');
+  await page.evaluate(() => runs[1]!.api.map.refresh());
+  await expect.poll(() => borders.getAttribute('src')).not.toBe(address);
 
   const ofFormerApi = await page.evaluate(() => {
     const { map, user, ready } = runs[0]!.api;
