@@ -1,4 +1,15 @@
+import type { Demo } from '../demo/server';
 import { editionTest as test } from './fixtures';
+import { findHandles, tapMiddle } from './reshaping';
+import { stroke } from './user';
+
+/** Asks the service itself. */
+async function readStored({ address }: Demo, typeNames: string, id: string) {
+  const filter = `<PropertyIsEqualTo><ValueReference>id</ValueReference><Literal>${id}</Literal></PropertyIsEqualTo>`;
+  const pairs = { request: 'GetFeature', typeNames, outputFormat: 'application/json', filter };
+  const { features } = await (await fetch(`${address}/wfs?${new URLSearchParams(pairs)}`)).json();
+  return features[0];
+}
 
 test('an edition adds records, a service, a row, a mode and a listener, once for each load', async ({
   openMap,
@@ -52,15 +63,56 @@ test('an edition writes a feature, and hears when the service is out of reach', 
   demo.controls.reset();
   await user.page.getByText('Add a camp').tap();
   const id = /\d+/.exec((await alerts.getByText('The camp has the number').textContent())!)![0];
-  const filter = `<PropertyIsEqualTo><ValueReference>id</ValueReference><Literal>${id}</Literal></PropertyIsEqualTo>`;
-  const pairs = { request: 'GetFeature', typeNames: 'places', outputFormat: 'application/json', filter };
-  const answer = await fetch(`${demo.address}/wfs?${new URLSearchParams(pairs)}`);
-  expect(await answer.json()).toMatchObject({
-    features: [
-      {
-        properties: { name: 'Camp', population: 2 },
-        geometry: { coordinates: [expect.closeTo(15, 1), expect.closeTo(50, 1)] },
-      },
-    ],
+  expect(await readStored(demo, 'places', id)).toMatchObject({
+    properties: { name: 'Camp', population: 2 },
+    geometry: { coordinates: [15, 50] },
   });
+
+  await user.page.getByText('Add a camp').tap();
+  await alerts.getByText(`Camp ${id} is there already`).waitFor();
+});
+
+test('an edition saves a reshaped feature twice, and the second save keeps the first', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const line = '<LineString srsName="EPSG:4326"><posList>52 18.8 52 19.6</posList></LineString>';
+  const insert = `<Insert><borders><length>400</length><shape>${line}</shape></borders></Insert>`;
+  const request = { method: 'POST', body: `<Transaction>${insert}</Transaction>` };
+  const answer = await (await fetch(`${demo.address}/wfs`, request)).text();
+  const id = /borders\.(\d+)/.exec(answer)![1]!;
+  const readLine = async () => (await readStored(demo, 'borders', id)).geometry.coordinates[0];
+
+  const user = await openMap('Poland, national grid', {
+    change({ cameraPositions: [camera] }) {
+      Object.assign(camera!, { height: 500_000 });
+      Object.assign(camera!.geoPosition!, { coords: [19.2, 52] });
+    },
+  });
+  const { page } = user;
+  const bar = page.locator('.tool-bar > output');
+  async function moveEnd(at: 0 | 1, down: number): Promise<void> {
+    await user.pressInSideBar('Reshape');
+    await expect.poll(() => findHandles(user)).toHaveLength(3);
+    const ends = [...(await findHandles(user, 'selected')), ...(await findHandles(user, 'main'))];
+    await stroke(page, ends[at]!, [0, down]);
+    await bar.getByText('Changed').waitFor();
+  }
+  await tapMiddle(user);
+  await moveEnd(0, 60);
+  await user.press('Save');
+  await bar.getByText('Saved', { exact: true }).waitFor();
+  await user.press('Done');
+  const [west, east] = await readLine();
+  expect([west[1], east]).toEqual([expect.closeTo(51.67, 1), [19.6, 52]]);
+
+  await moveEnd(1, -60);
+  demo.controls.spoil('/wfs', { status: 500 });
+  await user.press('Save');
+  await page.getByRole('alert').getByText('The changes were not saved: ConnectionError').waitFor();
+  demo.controls.spoil('/wfs', {});
+  await user.press('Save');
+  await bar.getByText('Saved', { exact: true }).waitFor();
+  expect(await readLine()).toEqual([west, [expect.closeTo(19.6, 1), expect.closeTo(52.33, 1)]]);
 });
