@@ -78,7 +78,7 @@ test('an edition saves a reshaped feature twice, and the second save keeps the f
   expect,
 }) => {
   const line = '<LineString srsName="EPSG:4326"><posList>52 18.8 52 19.6</posList></LineString>';
-  const insert = `<Insert><borders><length>400</length><shape>${line}</shape></borders></Insert>`;
+  const insert = `<Insert><borders xmlns="urn:world"><length>400</length><shape>${line}</shape></borders></Insert>`;
   const request = { method: 'POST', body: `<Transaction>${insert}</Transaction>` };
   const answer = await (await fetch(`${demo.address}/wfs`, request)).text();
   const id = /borders\.(\d+)/.exec(answer)![1]!;
