@@ -100,6 +100,21 @@ describe.each([
 });
 
 test.each([
+  [8, '(8)'],
+  [9, '((4)(5))'],
+  [33, '(((8)(8))((8)((4)(5))))'],
+])('an "or" of %d stands in halves down to eight, in the same order: %s', (count, nested) => {
+  const literals = Array.from({ length: count }, (_, index) => `${index}`);
+  const operands = literals.map((literal) => comparing('propertyIsEqualTo', literal));
+  const root = parseXml(encodeFilter({ operator: 'or', operands }, { fesVersion: '1.1.0' }))!;
+  const shapeOf = ({ children }: Element): string =>
+    `(${children[0]!.localName === 'Or' ? Array.from(children, shapeOf).join('') : children.length})`;
+  expect(shapeOf(root.firstElementChild!)).toBe(nested);
+  const written = Array.from(root.getElementsByTagName('ogc:Literal'), ({ textContent }) => textContent);
+  expect(written).toEqual(literals);
+});
+
+test.each([
   [comparing('propertyIsEqualTo', Number.NaN), 'InvalidArgument: Expected operands to have operator literal'],
   [comparing('propertyIsBetween'), 'InvalidArgument: Expected operands to have operator lowerBoundary'],
   [comparing('PropertyIsEqualTo'), 'No match was made'],

@@ -108,6 +108,15 @@ const geometry: Content = (operands, context) =>
 const filters: Content = (operands, context) =>
   operands.map((operand) => encodeOperator(operand as FilterAsset, context)).join('');
 
+/** Servers nest the SQL of a long list item by item: they refuse it or, worse, find nothing. */
+const alternatives: Content = (operands, context) => {
+  if (operands.length <= 8) return filters(operands, context);
+  const middle = operands.length >> 1;
+  return [operands.slice(0, middle), operands.slice(middle)]
+    .map((half) => encodeOperator({ operator: 'or', operands: half } as FilterAsset, context))
+    .join('');
+};
+
 const operators: Readonly<Record<FilterAsset['operator'], readonly [string, Content, Attributes?]>> = {
   propertyIsEqualTo: ['PropertyIsEqualTo', comparison],
   propertyIsNotEqualTo: ['PropertyIsNotEqualTo', comparison],
@@ -120,7 +129,7 @@ const operators: Readonly<Record<FilterAsset['operator'], readonly [string, Cont
   bbox: ['BBOX', envelope],
   intersects: ['Intersects', geometry],
   and: ['And', filters],
-  or: ['Or', filters],
+  or: ['Or', alternatives],
 };
 
 function encodeOperator({ operator, operands }: FilterAsset, context: Context): string {
