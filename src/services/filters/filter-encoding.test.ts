@@ -155,7 +155,7 @@ describe('a geometry', () => {
     `<exterior><LinearRing><${list}>0 0 9 0 0 9 0 0</posList></LinearRing></exterior><interior><LinearRing><${list}>1 1 2 1 1 2 1 1</posList></LinearRing></interior>`;
 
   test.each([
-    ['Point', '[1e-7,-0,10]', '<Point… srsDimension="3"><pos>1e-7 0 10</pos></Point>'],
+    ['Point', '[1e-7,-0,10]', '<Point… srsDimension="3"><pos srsDimension="3">1e-7 0 10</pos></Point>'],
     ['LineString', '[[0,0],[1,1]]', '<LineString… srsDimension="2"><posList>0 0 1 1</posList></LineString>'],
     [
       'LineString',

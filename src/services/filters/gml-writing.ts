@@ -36,22 +36,18 @@ const checkEven = (positions: Line): void =>
     'Expected all positions of a line or polygon to have the same number of values',
   );
 
-/** Some servers look for the dimension on the list alone, and take it for 2 where that is silent. */
-function posList(line: Line, isTold = false): string {
+/** Some servers look for the dimension here alone, and take it for 2 where that is silent. */
+function positions(name: 'gml:pos' | 'gml:posList', line: Line, isTold = false): string {
   const { srsDimension } = dimensionOf(line);
-  return element('gml:posList', isTold || srsDimension !== 2 ? { srsDimension } : {}, line.flat().join(' '));
+  return element(name, isTold || srsDimension !== 2 ? { srsDimension } : {}, line.flat().join(' '));
 }
 
 const point: Writer<Position> = (position, outer) =>
-  element(
-    'gml:Point',
-    { ...outer, srsDimension: position.length },
-    element('gml:pos', {}, position.join(' ')),
-  );
+  element('gml:Point', { ...outer, srsDimension: position.length }, positions('gml:pos', [position]));
 
 const lineString: Writer<Line> = (line, outer) => {
   checkEven(line);
-  return element('gml:LineString', { ...outer, ...dimensionOf(line) }, posList(line));
+  return element('gml:LineString', { ...outer, ...dimensionOf(line) }, positions('gml:posList', line));
 };
 
 /** A polygon alone tells its dimension itself; as a member it leaves that to its rings. */
@@ -61,7 +57,7 @@ const polygon =
     const ofPolygon = dimensionOf(rings[0]);
     checkEven(rings.flat());
     const boundaries = rings.map((ring, index) => {
-      const linearRing = element('gml:LinearRing', {}, posList(ring, isMember));
+      const linearRing = element('gml:LinearRing', {}, positions('gml:posList', ring, isMember));
       return element(index === 0 ? 'gml:exterior' : 'gml:interior', {}, linearRing);
     });
     return element('gml:Polygon', isMember ? outer : { ...outer, ...ofPolygon }, boundaries.join(''));
