@@ -229,7 +229,8 @@ describe('the request', () => {
     },
   );
 
-  const long: FilterAsset = { operator: 'or', operands: Array(40).fill(view) };
+  /** An address of 7,000 characters. */
+  const long: FilterAsset = { operator: 'or', operands: Array(18).fill(view) };
   test.each<[string, Setting, string | undefined]>([
     ['short', {}, undefined],
     ['short, for a service without GET', { endpoints: { post: address } }, 'POST'],

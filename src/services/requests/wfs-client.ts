@@ -18,8 +18,8 @@ import { type GetFeatureOptions, getFeatureDocument, getFeatureQuery, postDocume
 const logger = getLogger('WFSClient');
 
 const preferredFormat = 'text/xml; subtype=gml/3.1.1';
-/** What common servers take in a request line. */
-const longestAddress = 8000;
+/** Common servers refuse a request whose first line and headers are longer than 8 kB together. */
+const longestAddress = 6000;
 
 function chooseFormat(
   wanted: string,
