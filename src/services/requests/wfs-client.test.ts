@@ -217,7 +217,9 @@ describe('the request', () => {
   test.each([
     ['2.0.0', 'get', [gml32], 'gml/3.2'],
     ['2.0.0', 'post', ['text/xml; subtype=gml/3.2.1', 'application/json'], 'gml/3.2'],
-    ['2.0.0', 'get', [gml32, gml311], 'gml'],
+    ['2.0.0', 'get', [gml32, gml311], 'gml/3.2'],
+    ['2.0.0', 'get', ['gml3', 'gml32'], 'gml/3.2'],
+    ['2.0.0', 'get', ['gml3', gml311], 'gml'],
     ['1.1.0', 'get', [gml32], 'gml'],
   ])(
     'of version %s by %s to a service of %j has its places in %s',

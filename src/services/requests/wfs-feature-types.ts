@@ -42,9 +42,12 @@ export function getWfsFeatureTypeMetadata(featureType: DescriptionAsset): WfsFea
   }
 }
 
-/** A service of version 2.0.0 that writes no GML 3.1 cannot be expected to read it, while it must read GML 3.2. */
-const chooseGmlVersion = (version: string, offered: readonly string[]): GmlVersion =>
-  version === '2.0.0' && !offered.some((format) => /^gml3$|gml.*3\.1/i.test(format)) ? '3.2' : '3.1.1';
+/** A service of version 2.0.0 must read GML 3.2. One that writes both may read a geometry of the older as none. */
+function chooseGmlVersion(version: string, offered: readonly string[]): GmlVersion {
+  const isOffered = (name: RegExp) => offered.some((format) => name.test(format));
+  const needsNewer = isOffered(/gml.*3\.?2/i) || !isOffered(/^gml3$|gml.*3\.1/i);
+  return version === '2.0.0' && needsNewer ? '3.2' : '3.1.1';
+}
 
 /** The service's own name for the wanted CRS or, where it does not offer that, for its default one. */
 export function chooseCrsName(code: string, entry: FeatureTypeRecord): string {
