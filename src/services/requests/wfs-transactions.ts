@@ -30,14 +30,13 @@ function textOf(value: unknown): string {
 const dialects = {
   '1.1.0': {
     nameElement: 'wfs:Name',
-    // An empty value is no null here: servers refuse it for a number, and store "" or false for others.
-    clearing: { action: undefined, value: '' },
+    clearing: undefined,
     replacing: undefined,
     id: { element: 'FeatureId', attribute: 'fid' },
   },
   '2.0.0': {
     nameElement: 'wfs:ValueReference',
-    clearing: { action: 'remove', value: element('wfs:Value', {}) },
+    clearing: 'remove',
     replacing: 'replace',
     id: { element: 'ResourceId', attribute: 'rid' },
   },
@@ -60,18 +59,21 @@ function writeInsert({ properties, geometry }: NewFeature, context: Context): st
     .filter(([, value]) => value !== null)
     .map(([name, value]) => named(name, textOf(value)));
   if (geometry && geometryFieldName) fields.push(named(geometryFieldName, gml.writeGeometry(geometry)));
-  return element('wfs:Insert', {}, element(qualifiedName(context), bindingOf(context), ...fields));
+  // The fields have no prefix, and belong to the namespace of their type all the same.
+  const bindings = { ...bindingOf(context), xmlns: context.namespace };
+  return element('wfs:Insert', {}, element(qualifiedName(context), bindings, ...fields));
 }
 
 function writeChanges({ properties, geometry }: NewFeature, { version, geometryFieldName, gml }: Context) {
   const { nameElement, clearing, replacing } = rowOf(dialects, version);
-  const change = (name: string, action: string | undefined, value: string) =>
+  const change = (name: string, action: string | undefined, value = '') =>
     element('wfs:Property', {}, element(nameElement, { action }, escapeXml(name)), value);
-  const changes = Object.entries(properties).map(([name, value]) =>
-    value === null
-      ? change(name, clearing.action, clearing.value)
-      : change(name, replacing, element('wfs:Value', {}, textOf(value))),
-  );
+  const changes = Object.entries(properties).map(([name, value]) => {
+    const text = textOf(value);
+    // An empty value is no null: servers refuse it for a number, and store "", "{}" or false for others.
+    const isCleared = value === null || (clearing && text === '');
+    return isCleared ? change(name, clearing) : change(name, replacing, element('wfs:Value', {}, text));
+  });
   if (geometry && geometryFieldName) {
     changes.push(change(geometryFieldName, undefined, element('wfs:Value', {}, gml.writeGeometry(geometry))));
   }

@@ -169,7 +169,8 @@ test('an answer tells its totals as texts, and its features with their handles',
 describe('a request', () => {
   test('of version 2.0.0 says what it removes and what it replaces, and escapes the names', async () => {
     const { writer, sent } = await open(summary(''), { version: '2.0.0', source: { featurePrefix: 'land' } });
-    await writer.update([change('A1 ', { note: null, 'a<b': true }, at(1, 2))]);
+    const properties = { note: null, empty: ' ', 'a<b': true, count: 0, open: false };
+    await writer.update([change('A1 ', properties, at(1, 2))]);
     const root = parseXml(sent())!;
     expect([root.namespaceURI, root.getAttribute('version')]).toEqual([
       'http://www.opengis.net/wfs/2.0',
@@ -177,12 +178,24 @@ describe('a request', () => {
     ]);
     expect(sent()).toContain(
       '<wfs:Update typeName="land:inspections" xmlns:land="http://www.qgis.org/gml">' +
-        '<wfs:Property><wfs:ValueReference action="remove">note</wfs:ValueReference><wfs:Value></wfs:Value></wfs:Property>' +
+        '<wfs:Property><wfs:ValueReference action="remove">note</wfs:ValueReference></wfs:Property>' +
+        '<wfs:Property><wfs:ValueReference action="remove">empty</wfs:ValueReference></wfs:Property>' +
         '<wfs:Property><wfs:ValueReference action="replace">a&lt;b</wfs:ValueReference><wfs:Value>true</wfs:Value></wfs:Property>' +
+        '<wfs:Property><wfs:ValueReference action="replace">count</wfs:ValueReference><wfs:Value>0</wfs:Value></wfs:Property>' +
+        '<wfs:Property><wfs:ValueReference action="replace">open</wfs:ValueReference><wfs:Value>false</wfs:Value></wfs:Property>' +
         '<wfs:Property><wfs:ValueReference>geometry</wfs:ValueReference><wfs:Value><gml:Point ',
     );
     // Without its blank, the key might be another feature's.
     expect(sent()).toContain('<fes:Literal>A1 </fes:Literal>');
+  });
+
+  test('has the fields of a new feature in the namespace of its type, whatever the prefix', async () => {
+    const { writer, sent } = await open(inserted('a.1'), { source: { featurePrefix: 'land' } });
+    await writer.insert([entry({ name: 'A' }, at(1, 2))]);
+    const feature = parseXml(sent())!.querySelector('Insert > *')!;
+    expect(
+      [feature, ...feature.children].map(({ namespaceURI, nodeName }) => [namespaceURI, nodeName]),
+    ).toEqual(['land:inspections', 'name', 'geometry'].map((name) => ['http://www.qgis.org/gml', name]));
   });
 
   const high = new LineString(mapCrs('EPSG:4326'), [
