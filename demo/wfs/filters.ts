@@ -133,11 +133,15 @@ function isLike(text: string, pattern: readonly string[]): boolean {
   return pattern.slice(next).every((sign) => sign === 'any');
 }
 
+/** As few as a common server takes. */
+const mostAlternatives = 30;
+
 const readers: Readonly<Record<string, Reader>> = {
   Filter: all,
   And: all,
   Or: (operator, context) => {
     const tests = operandsOf(operator, context);
+    if (tests.length > mostAlternatives) throw invalid(`Or takes no more than ${mostAlternatives} operands`);
     return (feature) => tests.some((test) => test(feature));
   },
   Not: (operator, context) => {

@@ -96,8 +96,16 @@ it.each<[Record<string, string>, number, string]>([
   [{ bbox: '1,2,x,4' }, 400, 'is no list of coordinates'],
   [{ filter: '<Filter><And></Filter>' }, 400, 'not well-formed'],
   [{ filter: `<Filter>${is('EqualTo', 'colour', 'red')}</Filter>` }, 400, 'the property colour'],
+  [{ filter: `<Or>${'<And/>'.repeat(31)}</Or>` }, 400, 'no more than 30'],
 ])('refuses %j', async (pairs, status, reason) => {
   const response = await ask({ typeNames: 'capitals', ...pairs });
   expect(response.status).toBe(status);
   expect(findAll(readXml(await response.text()), 'ExceptionText')[0]!.text).toContain(reason);
+});
+
+it('refuses an insert whose fields are in no namespace', async () => {
+  const feature = '<w:places xmlns:w="urn:w"><name>A</name></w:places>';
+  const body = `<Transaction version="1.1.0"><Insert>${feature}</Insert></Transaction>`;
+  const answer = await fetch(`${demo.address}/wfs`, { method: 'POST', body });
+  expect(await answer.text()).toContain('The field name is in no namespace');
 });

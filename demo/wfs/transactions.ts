@@ -115,6 +115,8 @@ type Operation = (subject: XmlElement, table: Table, context: Context, outcome: 
 const operations: Readonly<Record<string, Operation>> = {
   Insert({ children }, { features, lastKey }, context, outcome) {
     const id = lastKey + 1;
+    const stray = children.find(({ namespace }) => !namespace);
+    if (stray) throw refusal(`The field ${stray.name} is in no namespace`);
     const changes = children.map((child): Change => [child.name, child]);
     const feature = withChanges({ properties: { id }, parts: [], isWritten: true }, changes, context);
     outcome.inserted.push(`${context.type.name}.${id}`);

@@ -3,6 +3,7 @@ import { OgcError } from '../ogc';
 /** Names stand without their prefixes. */
 export interface XmlElement {
   readonly name: string;
+  readonly namespace?: string | undefined;
   readonly attributes: Readonly<Record<string, string>>;
   readonly children: XmlElement[];
   text: string;
@@ -31,13 +32,16 @@ export function readXml(source: string): XmlElement {
     if (text !== undefined) parent.text += decode(text);
     else if (closing) open.pop();
     else if (tag !== undefined) {
-      const attributes = Array.from(
-        pairs.matchAll(/([\w:.-]+)\s*=\s*(["'])(.*?)\2/gs),
-        ([, key, , value]) => [key, decode(value!)],
-      );
+      const written = Array.from(pairs.matchAll(/([\w:.-]+)\s*=\s*(["'])(.*?)\2/gs), ([, key, , value]) => [
+        key,
+        decode(value!),
+      ]);
+      const attributes: XmlElement['attributes'] = Object.fromEntries(written);
+      const binding = `xmlns:${tag}`.replace(/:[^:]*$/, '');
       const element = {
         name: localName(tag),
-        attributes: Object.fromEntries(attributes),
+        namespace: Object.assign({}, ...open.map((each) => each.attributes), attributes)[binding],
+        attributes,
         children: [],
         text: '',
       };
