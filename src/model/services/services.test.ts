@@ -1,14 +1,24 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { PlainObject } from '../../kernel/checks';
 import { Factory } from '../../kernel/factories';
-import { baseServiceFactoryPatterns, OsmService, WmsQuobeService, WmsService, WmtsService } from './services';
+import {
+  baseServiceFactoryPatterns,
+  type KorrindService,
+  OsmService,
+  WmsQuobeService,
+  WmsService,
+  WmtsService,
+} from './services';
 
 const modelManager = {
   getModel: async (_category: string, asset: unknown) => ({ toAsset: async () => asset }),
 };
 const factory = new Factory(baseServiceFactoryPatterns);
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
 
 describe('tile addresses', () => {
   const tiles = '{z}/{x}/{y}';
@@ -51,6 +61,46 @@ describe('tile addresses', () => {
       );
     },
   );
+});
+
+const published = {
+  bbox: [1, 2, 3, 4],
+  'base-url': 'tiles',
+  minlevel: 0,
+  maxlevel: 9,
+  'is-heightmap': 'true',
+};
+it.each<[string, PlainObject, Response | undefined, unknown]>([
+  ['korrind', { minlevel: 0 }, undefined, { baseurl: 'https://s.example/x', minlevel: 0 }],
+  ['fennic', { blob: 'b' }, undefined, { baseurl: 'https://s.example/x', blob: 'b' }],
+  [
+    'korrind',
+    { configurationUrl: 'https://c.example/a/b.json' },
+    Response.json(published),
+    { bbox: [1, 2, 3, 4], baseurl: 'https://c.example/a/tiles', minlevel: 0, maxlevel: 9, isheightmap: true },
+  ],
+  [
+    'fennic',
+    { configurationUrl: 'https://c.example/a/b.json' },
+    Response.json({ baseurl: 'https://t.example/t', blob: '/blob' }),
+    { baseurl: 'https://t.example/t', blob: 'https://c.example/blob' },
+  ],
+  ['fennic', { configurationUrl: 'https://c.example' }, Response.json(published), undefined],
+  [
+    'korrind',
+    { configurationUrl: 'https://c.example' },
+    Response.json(published, { status: 404 }),
+    undefined,
+  ],
+])('the globe engine learns of a %s service with %j', async (kind, more, answer, configuration) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const server = vi.fn(async () => answer);
+  vi.stubGlobal('fetch', server);
+  const asset = { id: 's', type: `${kind}Service`, url: 'https://s.example/x', ...more };
+  const model = factory.create(asset, modelManager) as InstanceType<typeof KorrindService.ModelAssetBased>;
+  expect(await model.getConfiguration()).toEqual(configuration);
+  expect(await model.getConfiguration()).toEqual(configuration);
+  expect(server).toHaveBeenCalledTimes(answer ? 1 : 0);
 });
 
 it('every kind of service gives a record that gives the same record again', async () => {

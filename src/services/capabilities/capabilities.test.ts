@@ -187,6 +187,33 @@ describe('services that only the backend can describe', () => {
     });
   });
 
+  const wfsMetadata = { featureTypes: [{ name: { localName: 'roads' }, title: 'Roads' }] };
+  const legend = { name: '7', layers: [{ name: '2', title: 'Roads' }] };
+  it.each<[string, PlainObject, PlainObject, PlainObject]>([
+    ['wfs', { version: '1.1.0' }, wfsMetadata, { typeName: { localName: 'roads' } }],
+    [
+      'qapt',
+      { application: 'Field' },
+      { rootLayer: { layers: [legend] } },
+      { legendEntries: [{ LegendId: 7, Id: 2 }] },
+    ],
+  ])('are registered as their kind wants it: %s', async (kind, more, metadata, layer) => {
+    const endpoints = { get: 'https://s.example/get' };
+    const serviceMetadata = { ...metadata, operationsMetadata: { getFeature: endpoints } };
+    const context = createContext({ answers: { [`connection/${kind}`]: { serviceMetadata } } });
+    const asset = { id: 's', type: `${kind}Service`, url: 'https://s.example', application: 'Field' };
+    const detector = context.capabilitiesDetectorFactory.create(asset);
+    const service = await context.getService(asset);
+    expect(await detector.getName(service, layer)).toBe('Roads');
+    expect((await detector.getServiceMetadata(service)).operationsMetadata).toEqual({
+      getFeature: { endpoints },
+    });
+    expect(context.backendRestClient.mock.lastCall?.[0]).toMatchObject({
+      method: 'PUT',
+      entity: { url: 'https://s.example', ...more, auth: { type: 'none' } },
+    });
+  });
+
   it('are registered anew after a refusal, and told apart by address where they have no id', async () => {
     const answers: Record<string, unknown> = { 'connection/wms': { error: 'no capabilities' } };
     const context = createContext({ answers });
