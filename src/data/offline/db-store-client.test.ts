@@ -135,6 +135,28 @@ it.each<[string, Properties[], (string | undefined)[]]>([
   expect(pairs!.map(({ remoteId }) => remoteId)).toEqual(ids);
 });
 
+it('writes through the triggers of a view, whose key is computed', async () => {
+  const { name, rows } = await create('id INTEGER PRIMARY KEY, name)');
+  await database.executeSql(`INSERT INTO ${name} (name) VALUES ('deleted'), ('old');
+    CREATE VIEW shifted AS SELECT id + 1000 AS fid, geom, name FROM ${name};
+    CREATE TRIGGER inserting INSTEAD OF INSERT ON shifted BEGIN
+      INSERT INTO ${name} (id, name) VALUES (NEW.fid - 1000, NEW.name); END;
+    CREATE TRIGGER updating INSTEAD OF UPDATE ON shifted BEGIN
+      UPDATE ${name} SET name = NEW.name WHERE id = OLD.fid - 1000; END;
+    CREATE TRIGGER deleting INSTEAD OF DELETE ON shifted BEGIN DELETE FROM ${name} WHERE id = OLD.fid - 1000; END`);
+  const { insertFeatures, updateFeature, deleteFeatures } = await open(tableOf('shifted'));
+  await updateFeature(pair('1002', { name: 'new' }));
+  await expect(updateFeature(pair('2', { name: 'lost' }))).rejects.toThrow('No row of the table');
+  await deleteFeatures(['1001']);
+  const pairs = await insertFeatures([pair('a', { fid: 1007, name: 'keyed' }), pair('b', { name: 'next' })]);
+  expect(pairs!.map(({ remoteId }) => remoteId)).toEqual(['1007', undefined]);
+  expect(await rows('id, name')).toEqual([
+    { id: 2, name: 'new' },
+    { id: 7, name: 'keyed' },
+    { id: 8, name: 'next' },
+  ]);
+});
+
 describe('hooks', () => {
   const columns = 'fid INTEGER PRIMARY KEY, name)';
 

@@ -24,9 +24,10 @@ import type {
   NewKeyListener,
 } from '../stores/store';
 import { attributesToWrite, comparisonsIn, geometryToWrite } from '../stores/written-parts';
+import type { Row } from './database';
 import type { DatabaseOpener } from './db-managers';
 import type { ExecuteQueryHandler, WriteKind } from './query-hooks';
-import { identifier, type SqlStatement, sql } from './sql-conditions';
+import { equality, identifier, type SqlStatement, sql } from './sql-conditions';
 import type { OperationType, PlainRecord, SqlQueryProvider } from './sql-query-provider';
 import {
   type DbRecordsetSchemaProvider,
@@ -190,9 +191,14 @@ export class DbFeatureStoreClient implements FilterAddressedStoreClient {
 
     const column = identifier(table.tableName, primaryKeyFieldName);
     const given = Object.entries(record).findLast(([name]) => isSameName(name, primaryKeyFieldName))?.[1];
-    const isNew = isAbsent(given) ? sql`rowid = ${insertId ?? null}` : sql`${column} = ${String(given)}`;
+    const schema = await inputs.queryProvider.getQuerySchema(table);
+    const isNew = isAbsent(given)
+      ? sql`rowid = ${insertId ?? null}`
+      : equality(schema, primaryKeyFieldName, String(given));
     const select = sql`SELECT ${column} AS id FROM ${identifier(table.tableName)} WHERE ${isNew}`;
-    const [row] = await (await openDatabaseOf(inputs.dbManager, table)).select(select.sql, select.params);
+    const database = await openDatabaseOf(inputs.dbManager, table);
+    // A view has no row numbers. Its new row is written all the same.
+    const [row] = await database.select(select.sql, select.params).catch((): Row[] => []);
     if (!isAbsent(row?.id) && row.id !== '') return String(row.id);
     logger.warn(`A new row of the table ${table.tableName} has no ${primaryKeyFieldName}`);
     return undefined;

@@ -50,6 +50,13 @@ beforeAll(async () => {
   await run('CREATE VIRTUAL TABLE rtree_indexed_geom USING rtree(id, minx, maxx, miny, maxy)');
   await run(`INSERT INTO rtree_indexed_geom SELECT fid, ST_MinX(geom), ST_MaxX(geom), ST_MinY(geom), ST_MaxY(geom)
     FROM "indexed" WHERE NOT ST_IsEmpty(geom)`);
+  // Numbers and texts side by side, in columns that make neither of the other.
+  await run(`CREATE TABLE loose (fid INTEGER PRIMARY KEY, geom, name TEXT, value);
+    INSERT INTO loose (name, value) VALUES ('seven', 7), ('text', '7'), ('padded', '007'), ('half', -0.5),
+      ('huge', 9007199254740993), ('nearly', 9007199254740992), ('date', '2026-05-01'), ('bytes', x'37'), ('none', NULL);
+    CREATE VIEW united AS SELECT fid + 1000 AS fid, geom, name, "si""ze" AS value FROM plain WHERE 0
+      UNION SELECT fid + 1000, geom, name, value FROM loose;
+    CREATE VIEW renamed AS SELECT fid AS id, geom, name FROM plain`);
   await run("CREATE TABLE icons (id INTEGER, symbol_data TEXT); INSERT INTO icons VALUES (7, 'iVBOR')");
 }, 60_000);
 afterAll(() => new DbManager(platform).closeDatabase(file));
@@ -153,6 +160,30 @@ describe('filters', () => {
     expect(await namesIn(tableOf('indexed'), filter)).toEqual(expected);
   });
 
+  it.each<[object, string[]]>([
+    [compare('EqualTo', 'value', '7'), ['seven', 'text']],
+    [compare('EqualTo', 'value', '007'), ['seven', 'padded']],
+    [compare('EqualTo', 'value', '9007199254740993'), ['huge']],
+    [compare('EqualTo', 'value', '7 m'), []],
+    [compare('NotEqualTo', 'value', '7.0'), ['text', 'padded', 'half', 'huge', 'nearly', 'date', 'bytes']],
+    [compare('LessThan', 'value', '5'), ['padded', 'half', 'date']],
+    [compare('GreaterThan', 'value', '7'), ['huge', 'nearly', 'bytes']],
+    [
+      {
+        operator: 'propertyIsBetween',
+        operands: [
+          { operator: 'valueReference', value: 'value' },
+          { operator: 'lowerBoundary', value: '-1' },
+          { operator: 'upperBoundary', value: '7' },
+        ],
+      },
+      ['seven', 'text', 'padded', 'half', 'date'],
+    ],
+  ])('%j compares numbers as numbers in columns without a type: %j', async (filter, expected) => {
+    expect(await namesIn(tableOf('loose'), filter)).toEqual(expected);
+    expect((await namesIn(tableOf('united'), filter)).toSorted()).toEqual(expected.toSorted());
+  });
+
   it.each<[PlainObject, object, string]>([
     [tableOf('plain'), compare('EqualTo', 'nmae', 'nmae'), 'the table plain has no column nmae'],
     [tableOf('plain'), compare('EqualTo', 'name" OR 1 --', 'x'), 'has no column'],
@@ -218,6 +249,16 @@ describe('statements', () => {
       .join('\n');
     expect(plan).toMatch(/rtree_roads_geom VIRTUAL TABLE INDEX 2:\w+/);
     expect(plan).not.toMatch(/SCAN roads/);
+  });
+
+  it('find the row of a view by its key, through the index of the table behind it', async () => {
+    const byKey = (table: PlainObject, id: string) =>
+      query(table, compare('EqualTo', 'primaryKeyFieldName', id));
+    expect(idsOf(await read(byKey(tableOf('united'), '1003')))).toEqual(['1003']);
+    const renamed = tableOf('renamed', { primaryKeyFieldName: 'id' });
+    const { sql, params } = await offline().queryProvider.getQuery(byKey(renamed, '3'), 'select');
+    const plan = await database.select(`EXPLAIN QUERY PLAN ${sql}`, params);
+    expect(plan).toMatchObject([{ detail: expect.stringContaining('USING INTEGER PRIMARY KEY') }]);
   });
 
   it('take no text from a document’s value that looks like a part of one', async () => {

@@ -49,7 +49,6 @@ function beginsWith(column: SqlStatement, literal: string): SqlStatement {
 }
 
 const comparisons = {
-  propertyIsEqualTo: (column, literal) => sql`${column} = ${literal}`,
   propertyIsNotEqualTo: (column, literal) => sql`${column} != ${literal}`,
   propertyIsLessThan: (column, literal) => sql`${column} < ${literal}`,
   propertyIsLessThanOrEqualTo: (column, literal) => sql`${column} <= ${literal}`,
@@ -58,7 +57,14 @@ const comparisons = {
   propertyIsLike: beginsWith,
 } satisfies Record<string, (column: SqlStatement, literal: string) => SqlStatement>;
 
-const operators = ['and', 'or', 'bbox', 'propertyIsBetween', ...Object.keys(comparisons)];
+const operators = [
+  'and',
+  'or',
+  'bbox',
+  'propertyIsBetween',
+  'propertyIsEqualTo',
+  ...Object.keys(comparisons),
+];
 
 export interface ConditionContext {
   readonly schema: QuerySchema;
@@ -94,16 +100,37 @@ function attributeTest(filter: FilterAsset, { schema, primaryKeyFieldName }: Con
     upperBoundary: upper,
   } = comparedBy(filter.operands);
   const column = (given: string) =>
-    identifier(schema.column(given === 'primaryKeyFieldName' ? (primaryKeyFieldName ?? given) : given));
+    given === 'primaryKeyFieldName' ? (primaryKeyFieldName ?? given) : given;
   if (filter.operator === 'propertyIsBetween') {
     checkThat(
       isText(name) && isText(lower) && isText(upper),
       'lowerBoundary, upperBoundary and valueReference operators has to be defined',
     );
-    return sql`${column(name)} BETWEEN ${lower} AND ${upper}`;
+    return comparison(schema, column(name), (stored) => sql`${stored} BETWEEN ${lower} AND ${upper}`);
   }
   checkThat(isText(name) && isText(literal), 'literal and valueReference operators has to be defined');
-  return comparisons[filter.operator as keyof typeof comparisons](column(name), literal);
+  if (filter.operator === 'propertyIsEqualTo') return equality(schema, column(name), literal);
+  const compare = comparisons[filter.operator as keyof typeof comparisons];
+  return comparison(schema, column(name), (stored) => compare(stored, literal));
+}
+
+/** Values are bound as texts. SQLite takes them for numbers only beside a column with a type. */
+function comparison(
+  schema: QuerySchema,
+  name: string,
+  compare: (stored: SqlStatement) => SqlStatement,
+): SqlStatement {
+  const column = identifier(schema.column(name));
+  if (schema.hasType(name)) return compare(column);
+  const asNumber = compare(sql`CAST(${column} AS NUMERIC)`);
+  return sql`CASE WHEN typeof(${column}) IN ('integer', 'real') THEN ${asNumber} ELSE ${compare(sql`+${column}`)} END`;
+}
+
+export function equality(schema: QuerySchema, name: string, value: string | null): SqlStatement {
+  const isEqual = comparison(schema, name, (stored) => sql`${stored} = ${value}`);
+  if (schema.hasType(name)) return isEqual;
+  // The list finds some rows too many, but through an index.
+  return sql`${identifier(schema.column(name))} IN (${value}, CAST(${value} AS NUMERIC)) AND ${isEqual}`;
 }
 
 /** Passes every row whose envelope meets the box; to touch its edge is not enough. */

@@ -9,7 +9,7 @@ import {
 import { ownMember } from '../../kernel/objects';
 import type { DescriptionAsset } from '../../services';
 import { described, fsdSatisfyAnyPattern } from '../recordsets/patterns';
-import { conditionOf, identifier, joined, type SqlStatement, sql } from './sql-conditions';
+import { conditionOf, equality, identifier, joined, type SqlStatement, sql } from './sql-conditions';
 import {
   type DbRecordsetSchemaProvider,
   findLevel,
@@ -172,5 +172,5 @@ function rowCondition({ table, schema, record: { localId, remoteId } }: Writing)
       ? [table.primaryKeyFieldName, localId]
       : [table.remoteId, remoteId];
   checkThat(Boolean(name) && !isAbsent(id), 'primaryKeyFieldName or remoteId has to be provided');
-  return sql`${identifier(schema.column(name!))} = ${asText(id)}`;
+  return equality(schema, name!, asText(id));
 }

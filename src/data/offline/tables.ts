@@ -93,6 +93,8 @@ export interface RecordsetSchema {
   readonly columns: readonly string[];
   readonly booleanColumns: readonly string[];
   readonly binaryColumns: readonly string[];
+  /** All of a view: the types that it names need not hold. */
+  readonly untypedColumns: readonly string[];
   /** The integer key, by which a spatial index names rows. */
   readonly rowKey: string | undefined;
   /** The tables of the spatial indexes that the file has for this table, and perhaps for others. */
@@ -115,9 +117,10 @@ export class DbRecordsetSchemaProvider {
 
 async function readSchema(database: Database, name: string): Promise<RecordsetSchema> {
   getLogger('DbRecordsetSchemaProvider').debug('getRecordsetSchema started');
-  const [columns, indexes] = await Promise.all([
+  const [columns, indexes, views] = await Promise.all([
     database.select(`PRAGMA table_info(${quoteIdentifier(name)})`),
     database.select("SELECT name FROM sqlite_master WHERE sql LIKE 'CREATE VIRTUAL TABLE % USING rtree%'"),
+    database.select("SELECT 1 FROM sqlite_master WHERE type = 'view' AND name = ? COLLATE NOCASE", [name]),
   ]);
   checkThat(columns.length > 0, `the database has no table ${name}`);
   const [key, ...otherKeys] = columns.filter(({ pk }) => pk !== 0);
@@ -129,6 +132,7 @@ async function readSchema(database: Database, name: string): Promise<RecordsetSc
     columns: columns.map((column) => String(column.name)),
     booleanColumns: declaredAs(/^bool/i),
     binaryColumns: declaredAs(/^blob/i),
+    untypedColumns: declaredAs(views.length > 0 ? /^/ : /^$/),
     rowKey: hasRowKey ? String(key?.name) : undefined,
     spatialIndexes: indexes.map((index) => String(index.name)),
   };
@@ -191,6 +195,10 @@ export class QuerySchema {
 
   isBoolean(column: string): boolean {
     return this.schema.booleanColumns.includes(column);
+  }
+
+  hasType(name: string): boolean {
+    return !this.schema.untypedColumns.includes(this.column(name));
   }
 
   isBinary(column: string): boolean {

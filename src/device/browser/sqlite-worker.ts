@@ -64,7 +64,8 @@ const actions = {
       rows: rows.map((row) =>
         Object.fromEntries(Object.entries(row).map(([name, value]) => [name, plain(value)])),
       ),
-      rowsAffected: database.changes(true) === changesBefore ? 0 : Number(database.changes()),
+      // What the triggers of a view wrote is in the total alone.
+      rowsAffected: database.changes(true) === changesBefore ? 0 : Math.max(1, Number(database.changes())),
       ...(/^\s*(insert|replace)\b/i.test(statement) && {
         insertId: Number(database.selectValue('SELECT last_insert_rowid()')),
       }),
