@@ -90,6 +90,17 @@ describe('an update', () => {
     expect(await rows('quote(scan) AS scan, other')).toEqual([{ scan: "X'000AFF'", other: 'not Base64!' }]);
   });
 
+  it.each(['POINT M (1 2 3)', 'LINESTRING ZM (1 2 3 4, 5 6 7 8)'])(
+    'leaves a geometry with measures, and is refused: %s',
+    async (place) => {
+      const { name, rows, updateFeature } = await create('fid INTEGER PRIMARY KEY, name)');
+      await database.executeSql(`INSERT INTO ${name} VALUES (ST_GeomFromText(?), 1, 'old')`, [place]);
+      await expect(updateFeature(pair('1', { name: 'moved' }, pointAt(0)))).rejects.toThrow('has measures');
+      await updateFeature(pair('1', { name: 'new' }));
+      expect(await rows('ST_AsText(geom) AS place, name')).toEqual([{ place, name: 'new' }]);
+    },
+  );
+
   it('fails when its row is gone or refuses, after the other statements of the call', async () => {
     const { rows, insertFeatures, updateFeature, updateFeatures } = await create(
       'fid INTEGER PRIMARY KEY, name NOT NULL)',

@@ -24,7 +24,7 @@ import type {
   NewKeyListener,
 } from '../stores/store';
 import { attributesToWrite, comparisonsIn, geometryToWrite } from '../stores/written-parts';
-import type { Row } from './database';
+import type { Database, Row } from './database';
 import type { DatabaseOpener } from './db-managers';
 import type { ExecuteQueryHandler, WriteKind } from './query-hooks';
 import { equality, identifier, type SqlStatement, sql } from './sql-conditions';
@@ -156,6 +156,7 @@ export class DbFeatureStoreClient implements FilterAddressedStoreClient {
       await hooks[`before${kind}`](...about);
       let result: SqlResultSet | undefined;
       try {
+        if (kind === 'Update') await this.checkHasNoMeasures(database, records[index]!);
         result = checkWritten(kind, await database.executeSql(statement.sql, statement.params), table);
         Promise.resolve(hooks[`after${kind}Success`](...about, result)).catch(
           logFailure(logger, 'A success hook'),
@@ -174,6 +175,21 @@ export class DbFeatureStoreClient implements FilterAddressedStoreClient {
     return statements.map((statement, index) =>
       turns.run(String(records[index]!.localId), () => run(statement, index)),
     );
+  }
+
+  /** Measures (M) are not read, so a new geometry would erase them. */
+  private async checkHasNoMeasures(database: Database, { geometry, localId }: PlainRecord): Promise<void> {
+    if (isAbsent(geometry)) return;
+    const { tableName, primaryKeyFieldName = '' } = this.table;
+    const schema = await this.inputs.queryProvider.getQuerySchema(this.table);
+    const isRow = equality(schema, primaryKeyFieldName, String(localId));
+    const hasMeasures = sql`ST_AsText(${identifier(schema.geometryColumn)}) GLOB '*M[ (]*'`;
+    const select = sql`SELECT 1 FROM ${identifier(tableName)} WHERE ${isRow} AND ${hasMeasures}`;
+    if ((await database.select(select.sql, select.params)).length > 0) {
+      throw new Error(
+        `InvalidState: The geometry in the table ${tableName} has measures, which a new one would erase`,
+      );
+    }
   }
 
   /** The database tells a row's number, which is its key only where that is the table's integer key. */
