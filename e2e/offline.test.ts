@@ -1,6 +1,7 @@
 import type { Route } from 'playwright';
 import { beforeAll, expect, vi } from 'vitest';
-import { makePackages } from '../demo/packages';
+import { makePackages, placesFile } from '../demo/packages';
+import { changePackage } from '../demo/packages/geopackage';
 import type { ConfigurationDocument } from '../src/model/schema';
 import { test } from './fixtures';
 import type { User } from './user';
@@ -31,6 +32,27 @@ const aboveWarsaw = (displayCRS: string) => (document: ConfigurationDocument) =>
   document.legends[0]!.entries.push({ id: 'some', name: 'Some towns', dataset: 'some', style: { vector } });
 };
 
+const greenPixel =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR42mNgOMAAAAGEAMHLb26xAAAAAElFTkSuQmCC';
+
+/** The cities come from a view that numbers its rows itself, and beside them lies a picture. */
+async function changePlaces(route: Route): Promise<void> {
+  const response = await route.fetch();
+  const places = await changePackage(Uint8Array.from(await response.body()), (database) =>
+    database.exec(`CREATE TABLE icons (id INTEGER, symbol_data TEXT);
+      INSERT INTO icons VALUES (7, '${greenPixel}');
+      ALTER TABLE cities RENAME TO stored;
+      ALTER TABLE stored RENAME id TO number;
+      CREATE VIEW cities AS SELECT number + 1000 AS id, * FROM stored`),
+  );
+  await route.fulfill({ response, body: Buffer.from(places) });
+}
+
+function showPicture(document: ConfigurationDocument): void {
+  const icon = { image: `gpkg://${placesFile}/icons/7`, size: [18, 18] };
+  Object.assign(document.legends[0]!.entries.at(-1)!, { style: { vector: { icon } } });
+}
+
 const expectTiles = (user: User) =>
   eventually(async () => expect((await user.lookAtMap()).land).toBeGreaterThan(0.3));
 
@@ -45,7 +67,13 @@ async function expectAllLayers(user: User): Promise<void> {
 test.concurrent.for(['EPSG:3857', 'EPSG:2180'])(
   'after one visit the stored layers open without a network, and answer a tap and a search: %s',
   async (displayCrs, { openMap }) => {
-    const user = await openMap('Offline', { change: aboveWarsaw(displayCrs) });
+    const user = await openMap('Offline', {
+      change: (document) => {
+        aboveWarsaw(displayCrs)(document);
+        showPicture(document);
+      },
+      prepare: ({ page }) => page.route(`**/${placesFile}`, changePlaces),
+    });
     const { page } = user;
     await expectAllLayers(user);
     await user.restartWithoutNetwork('Offline');
