@@ -11,7 +11,7 @@ const [selectedColor, drawingColor] = ['#34d015', '#83bbfb'];
 
 /** That place in the middle of the screen, with these layers alone. */
 const showing =
-  (ids: readonly string[], coords = warsaw, height = 1_500_000) =>
+  (ids: readonly string[], coords: readonly number[] = warsaw, height = 1_500_000) =>
   ({ legends, cameraPositions }: ConfigurationDocument) => {
     for (const entry of legends[0]!.entries as { id: string; visible?: boolean }[]) {
       entry.visible = ids.includes(entry.id);
@@ -40,13 +40,19 @@ async function loadAnew(user: User, name: string): Promise<void> {
 const untilShown = (user: User, color: string, isShown = true) =>
   vi.waitUntil(async () => (await user.countPixels(color)) > 0 === isShown, { timeout: 30_000 });
 
-for (const name of ['World map', 'Poland, national grid']) {
+/** The polygon around it reaches past the date line, where the map goes on. */
+const suva = [178.44, -18.14];
+
+for (const [name, town] of [
+  ['World map', suva],
+  ['Poland, national grid', warsaw],
+] as const) {
   test.concurrent(`"${name}": taps and polygons toggle towns, in each load`, async ({ openMap, expect }) => {
-    const user = await openMap(name, { change: showing(['capitals']) });
+    const user = await openMap(name, { change: showing(['capitals'], town) });
     const { page } = user;
-    const aroundWarsaw: Pixel[] = [
-      [100, 420],
-      [260, 420],
+    const aroundTown: Pixel[] = [
+      [60, 420],
+      [340, 420],
       [180, 280],
     ];
     const expectBar = (text: string) => expect.poll(() => readBar(page)).toContain(text);
@@ -68,7 +74,7 @@ for (const name of ['World map', 'Poland, national grid']) {
       await user.press('Polygon');
       for (const count of [1, 0]) {
         await expectBar('Place first point');
-        await tap(page, ...aroundWarsaw);
+        await tap(page, ...aroundTown);
         await untilShown(user, drawingColor);
         // On the drawing itself, and on the bare map.
         await user.hold(count ? [180, 400] : [40, 600]);
@@ -77,7 +83,7 @@ for (const name of ['World map', 'Poland, national grid']) {
       }
 
       await expectBar('Place first point');
-      await tap(page, ...aroundWarsaw.slice(1));
+      await tap(page, ...aroundTown.slice(1));
       await untilShown(user, drawingColor);
       await user.press('Done');
       await untilShown(user, drawingColor, false);

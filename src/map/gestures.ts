@@ -29,6 +29,8 @@ export interface BareMapEvent {
   readonly metadata?: undefined;
   /** In the display CRS, the east first. */
   readonly position: Point;
+  /** In EPSG:4326, latitude first. Past the date line, where the map goes on, so does the longitude. */
+  readonly shownPosition?: Point;
 }
 
 export interface DrawnFeatureEvent {
@@ -36,6 +38,7 @@ export interface DrawnFeatureEvent {
   readonly metadata: FeatureMetadata;
   /** In EPSG:4326, latitude first. */
   readonly position: Point;
+  readonly shownPosition?: undefined;
 }
 
 export type FeatureEvent = BareMapEvent | DrawnFeatureEvent;

@@ -268,12 +268,10 @@ export class Map2DAdapter<L> extends AnnouncingSource<MapAdapterEvents> implemen
 
   private async firePointerEvents({ type, position }: MapWidgetEvents['pointer']): Promise<void> {
     const { coordinatesTransformer } = this.inputs;
-    const point = await coordinatesTransformer.transformGeometry(
-      this.toPoint(position),
-      this.getDisplayCRSEnu(),
-    );
+    const shownPosition = await this.toPoint(position);
+    const point = await coordinatesTransformer.transformGeometry(shownPosition, this.getDisplayCRSEnu());
     for (const event of pointerEvents[type]) {
-      this.fire(event, { feature: new Feature(point), position: point });
+      this.fire(event, { feature: new Feature(point), position: point, shownPosition });
     }
   }
 

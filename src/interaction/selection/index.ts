@@ -34,7 +34,9 @@ export async function createSelection(
   const pointSelectionModeFilter = ModeFilter(modes.activeSelectionSubmodeHandle, 'point', lifetime);
   const polygonSelectionModeFilter = ModeFilter(modes.activeSelectionSubmodeHandle, 'polygon', lifetime);
   const toDrawing = (gesture: 'tap' | 'hold') =>
-    polygonSelectionModeFilter((event: FeatureEvent) => drawingMapEventDispatcher.fireEvent(gesture, event));
+    polygonSelectionModeFilter(({ position, shownPosition = position }: FeatureEvent) =>
+      drawingMapEventDispatcher.fireEvent(gesture, { position: shownPosition }),
+    );
   const control = {
     selectionSubmodes: { polygon: [polygonSelectionModeController] },
     tap: MergeEventListener(

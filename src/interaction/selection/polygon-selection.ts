@@ -93,8 +93,15 @@ export class PolygonSelectionController {
 
 /** Tests in the plane of the map, where the polygon's edges are straight. In degrees they would run elsewhere. */
 function insideTest(corners: readonly Point[], displayCrs: CrsBase): (feature: Feature) => boolean {
-  const converterFor = (data: GeoData) =>
-    converterBetween(data.getCRS() as MapSpaceCRS, displayCrs as MapSpaceCRS);
+  const plane = (displayCrs as MapSpaceCRS).withAxes('enu');
+  const converterFor = (data: GeoData) => {
+    const degrees = data.getCRS() as MapSpaceCRS;
+    const convert = converterBetween(degrees, plane);
+    if (plane.getCode() !== 'EPSG:3857') return convert;
+    // Mercator only stretches latitudes. Past the date line its map goes on, where a conversion would begin anew.
+    const longitude = degrees.getAxes().startsWith('e') ? 0 : 1;
+    return (position: Position): Position => [position[longitude], convert(position)[1]];
+  };
   const ring = corners.map((corner) => converterFor(corner)(corner.getCoords()));
   return (feature) => {
     const toPlane = converterFor(feature);

@@ -117,6 +117,26 @@ it('toggles what lies wholly inside the polygon as the map shows it', async () =
 });
 
 it.each([
+  ['EPSG:3857', 'past the date line', [at(-25, 170), at(-25, 188), at(-10, 179)], 'Suva'],
+  ['EPSG:4326', 'past the date line', [at(-25, 170), at(-25, 188), at(-10, 179)], 'Suva'],
+  [
+    'EPSG:3857',
+    'round the world',
+    [at(-60, -200), at(-60, 200), at(80, 200), at(80, -200)],
+    'Suva Apia Accra',
+  ],
+])(
+  'in %s, a polygon that reaches %s selects what it encloses',
+  async (displayCrs, _case, corners, expected) => {
+    const places = { Suva: at(-18, 178), Apia: at(-14, -172), Accra: at(6, 0) };
+    const { polygons, draw, selected } = setUpPolygons(setUp({ towns: places }), displayCrs);
+    await polygons.startSelection();
+    await draw(...corners);
+    expect(await selected()).toBe(expected.replace(/\b(?=\w)/g, '{towns}'));
+  },
+);
+
+it.each([
   ['EPSG:4326', 'EPSG:2180'],
   ['EPSG:2180', 'EPSG:2180'],
   ['EPSG:2180', 'EPSG:3857'],
