@@ -28,6 +28,9 @@ it.each([
   // Half of 111.3195 m × 110.5743 m.
   ['area', '0,0 0,0.001 0.001,0', 'metric', /^6154\.5\d\d m<sup>2<\/sup>$/],
   ['point', '48.5,-2.25', 'metric', '48&deg;30&prime;0.0&Prime;N   2&deg;15&prime;0.0&Prime;W'],
+  // Beside a flat map of the world: a copy of it past the date line, nothing past a pole.
+  ['point', '-277,188', 'metric', '90&deg;0&prime;0.0&Prime;S   172&deg;0&prime;0.0&Prime;W'],
+  ['length', '0,30 95,30', 'metric', '10001.966 km'],
   ['point', '-0.99999,0', 'metric', '0&deg;59&prime;60.0&Prime;S   0&deg;0&prime;0.0&Prime;E'],
 ] as const)('the %s of %s in the %s system is %s', async (type, points, system, text) => {
   const result = await measure(type, pointsOf(points), system);

@@ -32,7 +32,9 @@ function readLongitudeFirst(points: readonly Point[], fewest: number): [number, 
     const crs = point.getCRS();
     checkThat(crs.getCode() === 'EPSG:4326', 'point must be an object in EPSG:4326 coordinate system');
     const { longitude, latitude } = latLngOf(point.getCoords(), crs.getAxes());
-    return [longitude, latitude];
+    // A flat map goes on beside the world: past the date line with a copy of it, past a pole with nothing.
+    const laps = Math.sign(longitude) * Math.ceil(Math.abs(longitude) / 360 - 0.5);
+    return [longitude - 360 * laps, Math.max(-90, Math.min(latitude, 90))];
   });
 }
 
