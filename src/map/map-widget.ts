@@ -18,6 +18,8 @@ export type PointerEventType = 'click' | 'dblclick' | 'contextmenu' | 'mousemove
 export interface MapWidgetEvents {
   /** The user has moved the map; moves that `moveCamera` asked for are not told. */
   moved: undefined;
+  /** The map shows another view, whoever has moved it. */
+  rested: undefined;
   pointer: { readonly type: PointerEventType; readonly position: LatLng };
   keypress: KeyboardEvent;
   focus: unknown;

@@ -4,14 +4,18 @@ import {
   type Feature,
   type Geometry,
   geometryDimensionHelper,
+  latLngOf,
   type Point,
 } from '../../geo';
 import { checkIfIsObject, checkThat, hasMethod, isAbsent } from '../../kernel/checks';
 import { AnnouncingSource } from '../../kernel/events';
+import type { ActiveModelHandle } from '../../kernel/handles';
+import type { Lifetime } from '../../kernel/lifetime';
 import { isEqual } from '../../kernel/objects';
 import { SerialQueue } from '../../kernel/queues';
 import type { FeatureEvent } from '../../map';
 import type { FeaturesProvider } from '../../map/features/features-provider';
+import type { MapWidget } from '../../map/map-widget';
 import type { LegendEntryModelBase } from '../../model/legends/legends';
 import type { Models } from '../../model/models';
 import type { FeatureSourceModel } from '../../model/sources/source-kit';
@@ -20,6 +24,7 @@ import {
   type GeometryManipulator,
   geometryManipulatorFactory,
   type ManipulatorOutputs,
+  type RemovalFlag,
 } from './geometry-manipulator';
 
 export interface EditingControllerInputs {
@@ -27,7 +32,11 @@ export interface EditingControllerInputs {
   readonly data: Pick<Data, 'editingFeatureHandle' | 'featureSetChangeHandleProvider'>;
   readonly featuresProvider: Pick<FeaturesProvider, 'getFeatureByReference'>;
   readonly temporaryLayers: TemporaryLayers;
-  readonly isRemoveVertexEnabledHandle: ManipulatorOutputs['isRemoveVertexEnabledHandle'];
+  readonly isRemoveVertexEnabledHandle: ActiveModelHandle<RemovalFlag>;
+  readonly widget: MapWidget<never>;
+  /** Shows or hides the button that removes the active vertex. */
+  readonly offerRemoval: (isOffered: boolean) => unknown;
+  readonly lifetime: Lifetime;
 }
 
 /** One feature while it is being edited. */
@@ -57,10 +66,17 @@ export class SingleGeometryEditingController extends AnnouncingSource<{ 'is-modi
   /** Of the layers on the map. Empty after a start that failed, and nothing after the end. */
   private layerSources: FeatureSourceModel[] | undefined;
   private edit: Edit | undefined;
+  private canRemoveVertex = false;
 
   constructor(private readonly inputs: EditingControllerInputs) {
     super('SingleGeometryEditingController');
     this.legendEntries = DrawingLegendEntryModelFactory(inputs.models.modelManager, 'editingStyle');
+    const { isRemoveVertexEnabledHandle, widget, lifetime } = inputs;
+    lifetime.on(isRemoveVertexEnabledHandle, 'model-changed', (_event, { isRemoveVertexEnabled }) => {
+      this.canRemoveVertex = isRemoveVertexEnabled === true;
+      this.offerRemoval();
+    });
+    lifetime.on(widget, 'rested', () => this.offerRemoval());
   }
 
   /** The feature must be drawn. While the handle names none, there are only the empty layers. */
@@ -84,6 +100,7 @@ export class SingleGeometryEditingController extends AnnouncingSource<{ 'is-modi
 
   readonly activateVertex = (event: FeatureEvent): void => {
     this.editOf(event)?.manipulator.activateVertex(event.feature.getId()!);
+    this.offerRemoval();
   };
 
   readonly updateVertexPosition = (event: FeatureEvent): void => {
@@ -104,6 +121,7 @@ export class SingleGeometryEditingController extends AnnouncingSource<{ 'is-modi
     const isModified = !areEqual(geometry, feature.getGeometry());
     if (isModified !== edit.isModified) this.announce('is-modified', isModified);
     edit.isModified = isModified;
+    this.offerRemoval();
   };
 
   readonly removeActiveVertex = async (): Promise<void> => {
@@ -129,6 +147,7 @@ export class SingleGeometryEditingController extends AnnouncingSource<{ 'is-modi
         if (!reference) return;
         this.edit = await this.createEdit(reference, outputs, geometry);
         if (geometry !== undefined) this.commitUpdateVertexPosition();
+        this.offerRemoval();
       } catch (error) {
         await this.clear();
         throw error;
@@ -174,6 +193,17 @@ export class SingleGeometryEditingController extends AnnouncingSource<{ 'is-modi
       isRemoveVertexEnabledHandle.loadModel({ isRemoveVertexEnabled: false }),
       ...this.layerSources!.splice(0).map((source) => temporaryLayers.disposeItem(source)),
     ]);
+  }
+
+  /** Only for a vertex that the user sees: the first is active from the start, wherever it lies. */
+  private offerRemoval(): void {
+    const { widget, offerRemoval } = this.inputs;
+    const manipulator = this.canRemoveVertex && this.edit?.manipulator;
+    if (!manipulator) return void offerRemoval(false);
+    const axes = manipulator.getGeometry().getCRS().getAxes();
+    const { x, y } = widget.toScreenPoint(latLngOf(manipulator.getActivePosition(), axes));
+    const size = widget.getSize();
+    offerRemoval(x >= 0 && y >= 0 && x <= size.x && y <= size.y);
   }
 
   /** Nothing unless the event is of one of its handles: the drags of all layers come here. */

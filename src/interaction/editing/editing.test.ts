@@ -132,6 +132,35 @@ describe('editing a geometry', () => {
     expect(isShown()).toBe(false);
   });
 
+  it.each([
+    ['EPSG:3857', 23.4],
+    ['EPSG:2180', 23.6],
+  ])('offers it only for a vertex on the screen itself: %s', async (crs, justBeside) => {
+    // biome-ignore format: one position is no list to be read downwards.
+    const long = featureOf('long', 'LineString', [[52, 18.99], [52, 19], [52, 23], [52, 24]]);
+    const { controller, widget, button, drag, dragend, countHandles } = await prepare(
+      long,
+      { editingStyle },
+      crs,
+    );
+    const look = (east: number) => widget.getMap().setView([52, east], 10, { animate: false });
+    const expectOffered = (isOffered: boolean) =>
+      expect.poll(() => button.style.display !== 'none').toBe(isOffered);
+    look(23);
+    await controller.startEditing();
+    await expect.poll(countHandles).toBeGreaterThan(0);
+    await expectOffered(false);
+    await drag([52, 23], [52, 23.1]);
+    dragend();
+    await expectOffered(true);
+    look(justBeside);
+    await expectOffered(false);
+    look(23.1);
+    await expectOffered(true);
+    button.click();
+    await expectOffered(false);
+  });
+
   it('passes over drags of other features, of a removed vertex, and while nothing is edited', async () => {
     const { controller, drag, dragFeature, dragend, getWritten } = await prepare();
     dragFeature(pointOf('pin'), [50, 20]);

@@ -84,6 +84,10 @@ export class GeometryManipulator {
     return this.handles.idOf(this.keys[2 * this.activeVertex]!)!;
   }
 
+  getActivePosition(): Position {
+    return verticesOf(this.geometry)[this.activeVertex]!;
+  }
+
   hasVertex(vertexFeatureId: string): boolean {
     return this.placeOf(vertexFeatureId) >= 0;
   }

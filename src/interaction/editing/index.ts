@@ -14,17 +14,22 @@ export function createEditing({ models, data, map, temporaryLayers, lifetime }: 
   const isRemoveVertexEnabledHandle = new ActiveModelHandle<RemovalFlag>();
   const controller = onFirstUse(lifetime, async () => {
     const { SingleGeometryEditingController } = await import('./editing-controller');
-    const { featuresProvider } = await map.getContext();
-    const inputs = { models, data, featuresProvider, temporaryLayers, isRemoveVertexEnabledHandle };
-    return new SingleGeometryEditingController(inputs);
+    const { featuresProvider, widget } = await map.getContext();
+    return new SingleGeometryEditingController({
+      models,
+      data,
+      featuresProvider,
+      temporaryLayers,
+      isRemoveVertexEnabledHandle,
+      widget,
+      offerRemoval: removeVertexButtonViewModel.isVisible,
+      lifetime,
+    });
   });
 
   const removeVertexButtonViewModel = new SimpleButtonViewModel();
   removeVertexButtonViewModel.render(pageElement('remove-vertex-button'));
   removeVertexButtonViewModel.hide();
-  lifetime.on(isRemoveVertexEnabledHandle, 'model-changed', (_event, { isRemoveVertexEnabled }) =>
-    isRemoveVertexEnabled === true ? removeVertexButtonViewModel.show() : removeVertexButtonViewModel.hide(),
-  );
   lifetime.on(removeVertexButtonViewModel, 'clicked', () => controller.ifBuilt()?.removeActiveVertex());
 
   const control = {

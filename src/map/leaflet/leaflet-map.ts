@@ -224,6 +224,7 @@ export class LeafletMap extends AnnouncingSource<MapWidgetEvents> implements Map
       isReturning = true;
       map.returnToExtent();
       isReturning = false;
+      this.announce('rested', undefined);
       if (performance.now() - this.lastOwnMove >= ownMoveTime) this.announce('moved', undefined);
     });
     map.on('zoomdue zoomstart', () => {
