@@ -79,6 +79,37 @@ test('a finger reshapes a polygon, which keeps its hole; the same in the next co
   await reshape(user, expect);
 });
 
+test('of the handles that a finger reaches, the nearest takes it, and only one in sight can be removed', async ({
+  openMap,
+  expect,
+}) => {
+  const [width, height] = [0.2, 0.113];
+  const user = await openMap(
+    'World map',
+    withPolygon([ring(18, 55.4, 18 + width, 55.4 + height)], [18 + width / 2, 55.4 + height / 2], 500_000),
+  );
+  await tapMiddle(user);
+  await user.pressInSideBar('Reshape');
+  await expect.poll(() => findHandles(user)).toHaveLength(8);
+  const corners = [...(await findHandles(user, 'selected')), ...(await findHandles(user, 'main'))];
+  for (const [x, y] of corners) {
+    const outwards: Pixel = [x < 180 ? -20 : 20, y < 370 ? -20 : 20];
+    await stroke(user.page, [x, y], outwards);
+    await expect
+      .poll(() => findHandles(user, 'selected'))
+      .toEqual([[expect.closeTo(x + outwards[0], -0.5), expect.closeTo(y + outwards[1], -0.5)]]);
+  }
+  expect(await findHandles(user)).toHaveLength(8);
+
+  // What the button would remove must be on the screen.
+  const remove = user.page.getByRole('button', { name: 'Remove vertex' });
+  await remove.waitFor();
+  await stroke(user.page, [60, 660], [0, -420], { rest: 300 });
+  await remove.waitFor({ state: 'hidden' });
+  await stroke(user.page, [60, 240], [0, 420], { rest: 300 });
+  await remove.waitFor();
+});
+
 test('a start on a country fails, and the way back to the map works', async ({ openMap, expect }) => {
   const user = await openMap('World map', withPolygon([outer], [19, 52], 500_000));
   await tapMiddle(user);

@@ -22,7 +22,7 @@ import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestur
 import type { LayerStyles, StaticStyle } from '../../styles/composers';
 import { ShapeCanvas } from '../shape-canvas';
 import { encloseView } from '../widget-crs';
-import { chooseHandles, isHandle } from './handles';
+import { chooseHandles, giveToNearest, isHandle } from './handles';
 import type { FeaturePreprocessor } from './instant-popups';
 import { createLabel, type Label } from './labels';
 import type { Look, Map2DStyleHelper } from './looks';
@@ -435,9 +435,11 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
   }
 
   private followDragging(target: Target): void {
-    if (!(target.shape instanceof IconMarker && target.shape.options.draggable)) return;
+    const { shape } = target;
+    if (!(shape instanceof IconMarker && shape.options.draggable)) return;
+    shape.on('add', () => giveToNearest(shape, this.map!));
     for (const gesture of dragGestures) {
-      target.shape.on(gesture, () => this.fireGestures([gesture], target));
+      shape.on(gesture, () => this.fireGestures([gesture], target));
     }
   }
 

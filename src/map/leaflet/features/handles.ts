@@ -1,6 +1,6 @@
 import type L from 'leaflet';
 import { type CrsBase, type Feature, Point } from '../../../geo';
-import { isDraggable, type PlaceConverter } from './shapes';
+import { IconMarker, isDraggable, type PlaceConverter } from './shapes';
 
 /** Handles are draggable points. Each is an element of the page, and a geometry that is edited may have thousands. */
 
@@ -34,4 +34,27 @@ export function chooseHandles(
   // An odd step, since vertices and midpoints take turns.
   const step = Math.ceil(inView.length / mostHandles) | 1;
   return new Set(inView.filter((_handle, at) => at % step === 0));
+}
+
+/** The widget's dragging, as far as its beginning goes. Of several that begin at once, the first one counts. */
+interface Grip {
+  readonly _draggable: { _onDown(event: Event): void };
+}
+
+/** The targets of handles cover each other. Whichever lies on top, the nearest handle takes the finger. */
+export function giveToNearest(handle: IconMarker, map: L.Map): void {
+  const give = (event: Event): void => {
+    const finger = map.mouseEventToLayerPoint(((event as TouchEvent).touches?.[0] ?? event) as MouseEvent);
+    const handles: IconMarker[] = [];
+    map.eachLayer((layer) => {
+      if (layer instanceof IconMarker && layer.dragging?.enabled()) handles.push(layer);
+    });
+    const distanceOf = (each: L.Marker) => map.latLngToLayerPoint(each.getLatLng()).distanceTo(finger);
+    // On one spot, the older one: a midpoint is younger than its vertex.
+    const nearest = handles.reduce((best, each) => (distanceOf(each) < distanceOf(best) ? each : best));
+    (nearest.dragging as unknown as Grip)._draggable._onDown(event);
+  };
+  for (const type of ['touchstart', 'mousedown']) {
+    handle.getElement()!.addEventListener(type, give, { capture: true, passive: true });
+  }
 }
