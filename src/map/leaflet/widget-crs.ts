@@ -83,6 +83,12 @@ export function encloseView(map: L.Map): Wgs84Box | undefined {
   };
 }
 
+/** A flat map of the world goes on beside it. What must be a place is held at the edge. */
+export function holdInWorld({ code }: WidgetCrs, { lat, lng }: L.LatLng): L.LatLng {
+  const pole = code === L.CRS.EPSG3857.code ? lastLatitude : 90;
+  return L.latLng(Math.max(-pole, Math.min(lat, pole)), Math.max(-180, Math.min(lng, 180)));
+}
+
 function createPlaneCrs(plane: MapSpaceCRS, extent: L.Bounds): L.CRS {
   const scale = 1 / (L.CRS.Earth.scale(0) * getResolutionsForCRS(plane)[0]!);
   return {

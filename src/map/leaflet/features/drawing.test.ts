@@ -160,8 +160,8 @@ describe('selection and editing', () => {
 });
 
 describe('gestures', () => {
-  async function openTappableMap() {
-    const map = await openMap();
+  async function openTappableMap(displayCrs?: string) {
+    const map = await openMap(displayCrs);
     const heard: [string, FeatureEvent][] = [];
     const hear = (gesture: string) => (event: FeatureEvent) => void heard.push([gesture, event]);
     const gestures = ['click', 'tap', 'hold', 'dragstart', 'drag', 'dragend'];
@@ -248,6 +248,26 @@ describe('gestures', () => {
       .poll(() => map.heard.map(([gesture]) => gesture))
       .toEqual(['dragstart', 'drag', 'drag', 'dragend']);
     expect(map.heard.at(-1)![1].position.getCoords()[1]).toBeCloseTo(20, 1);
+  });
+
+  it.each<[crs: string, place: number[], offset: [number, number], held: [number, number]]>([
+    ['EPSG:3857', [0, 170], [100, 10], [-3.5, 180]],
+    ['EPSG:3857', [80, 0], [0, -180], [85.05, 0]],
+    ['EPSG:4326', [-80, -170], [-100, 100], [-90, -180]],
+  ])('in %s, holds a point from %j that is dragged over the edge of the world', async (...row) => {
+    const [crs, place, offset, [latitude, longitude]] = row;
+    const map = await openTappableMap(crs);
+    const { changeHandle } = await map.addLayer({ id: 'm', type: 'inMemoryStore', name: 'v' }, { icon });
+    map.widget.getMap().setView(place as [number, number], 2, { animate: false });
+    changeHandle.createFeature(pointOf('x', { draggable: true }, place));
+    const handle = await vi.waitUntil(() => map.container.querySelector('.leaflet-marker-draggable'));
+    map.fire('mousedown', place);
+    for (const type of ['mousemove', 'mouseup']) map.fire(type, place, offset);
+    await vi.waitUntil(() => map.heard.at(-1)?.[0] === 'dragend');
+    const { position } = map.heard.at(-1)![1];
+    expect(position.getCoords()).toEqual([expect.closeTo(latitude, 1), expect.closeTo(longitude, 5)]);
+    const { x, y } = handle.getBoundingClientRect();
+    expect(map.pixelOf([latitude, longitude]).distanceTo([x, y])).toBeLessThan(1);
   });
 });
 

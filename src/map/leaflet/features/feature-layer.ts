@@ -21,7 +21,7 @@ import type { Map2DWfsLayerManager, RegisteredLayer } from '../../features/layer
 import { FeatureMetadata, type MapGesture, type MapGestures } from '../../gestures';
 import type { LayerStyles, StaticStyle } from '../../styles/composers';
 import { ShapeCanvas } from '../shape-canvas';
-import { encloseView } from '../widget-crs';
+import { crsOf, encloseView, holdInWorld } from '../widget-crs';
 import { chooseHandles, giveToNearest, isHandle } from './handles';
 import type { FeaturePreprocessor } from './instant-popups';
 import { createLabel, type Label } from './labels';
@@ -439,7 +439,11 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     if (!(shape instanceof IconMarker && shape.options.draggable)) return;
     shape.on('add', () => giveToNearest(shape, this.map!));
     for (const gesture of dragGestures) {
-      shape.on(gesture, () => this.fireGestures([gesture], target));
+      shape.on(gesture, () => {
+        const held = holdInWorld(crsOf(this.map!), shape.getLatLng());
+        if (!held.equals(shape.getLatLng())) shape.setLatLng(held);
+        this.fireGestures([gesture], target);
+      });
     }
   }
 
