@@ -52,6 +52,19 @@ const moveTo = (zoom: number, center = warsaw) =>
   widget.moveCamera({ center, height: getHeight(zoom, size), animationTime: 0 });
 const getImages = () => [...container.querySelectorAll('img')];
 
+/** A zoom as a pinch ends it: the pictures set out for where the map shows them at its end, and do not jump there. */
+async function expectToGlide(): Promise<void> {
+  widget.getMap().panBy([30, 20], { animate: false });
+  const images = getImages();
+  const findPlaces = () => images.map(({ style }) => style.transform);
+  const former = findPlaces();
+  const goals = new Promise((resolve) => widget.getMap().once('zoomanim', () => resolve(findPlaces())));
+  widget.zoomBy(1);
+  expect(await goals).not.toEqual(former);
+  await widget.waitForZoom();
+  expect(findPlaces()).toEqual(await goals);
+}
+
 /** Puts the layer of one legend entry on a new map. */
 async function show(
   createLayer: LayerCreator<L.Layer>,
@@ -158,6 +171,7 @@ describe('a tile service', () => {
         isCovered(0, size.y),
         isCovered(size.x, size.y),
       ]).not.toContain(false);
+      await expectToGlide();
     },
   );
 
@@ -232,6 +246,7 @@ describe('the tiles of a package', () => {
     expect(getShown().map(({ src }) => src)).toEqual([pixel]);
     expect(select.mock.calls[0]![0]).toContain('FROM "a ""base""" WHERE tile_row = ? AND tile_column = ?');
     expect(onFailure).not.toHaveBeenCalled();
+    await expectToGlide();
   });
 
   it('stay until those of the next level have come', async () => {
@@ -305,6 +320,7 @@ describe('a published map', () => {
       }),
     );
     expect(getImages()[0]!.getBoundingClientRect()).toMatchObject({ x: 0, y: 0, width: 360, height: 640 });
+    await expectToGlide();
   });
 
   it('is drawn in tiles where the style says so', async () => {
