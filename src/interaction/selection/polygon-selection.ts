@@ -91,6 +91,9 @@ export class PolygonSelectionController {
   }
 }
 
+/** Metres from the equator. */
+const mercatorEdge = 20_037_508;
+
 /** Tests in the plane of the map, where the polygon's edges are straight. In degrees they would run elsewhere. */
 function insideTest(corners: readonly Point[], displayCrs: CrsBase): (feature: Feature) => boolean {
   const plane = (displayCrs as MapSpaceCRS).withAxes('enu');
@@ -98,9 +101,13 @@ function insideTest(corners: readonly Point[], displayCrs: CrsBase): (feature: F
     const degrees = data.getCRS() as MapSpaceCRS;
     const convert = converterBetween(degrees, plane);
     if (plane.getCode() !== 'EPSG:3857') return convert;
-    // Mercator only stretches latitudes. Past the date line its map goes on, where a conversion would begin anew.
+    // Mercator only stretches latitudes. Past the date line its map goes on, where a conversion would begin anew; at the
+    // poles it ends, and shows all that lies further at its edge.
     const longitude = degrees.getAxes().startsWith('e') ? 0 : 1;
-    return (position: Position): Position => [position[longitude], convert(position)[1]];
+    return (position: Position): Position => {
+      const [, y] = convert(position);
+      return [position[longitude], Math.max(-mercatorEdge, Math.min(y, mercatorEdge))];
+    };
   };
   const ring = corners.map((corner) => converterFor(corner)(corner.getCoords()));
   return (feature) => {

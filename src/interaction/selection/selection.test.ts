@@ -122,13 +122,13 @@ it.each([
   [
     'EPSG:3857',
     'round the world',
-    [at(-60, -200), at(-60, 200), at(80, 200), at(80, -200)],
-    'Suva Apia Accra',
+    [at(-89, -200), at(-89, 200), at(80, 200), at(80, -200)],
+    'Suva Apia Accra Pole',
   ],
 ])(
   'in %s, a polygon that reaches %s selects what it encloses',
   async (displayCrs, _case, corners, expected) => {
-    const places = { Suva: at(-18, 178), Apia: at(-14, -172), Accra: at(6, 0) };
+    const places = { Suva: at(-18, 178), Apia: at(-14, -172), Accra: at(6, 0), Pole: at(-90, 0) };
     const { polygons, draw, selected } = setUpPolygons(setUp({ towns: places }), displayCrs);
     await polygons.startSelection();
     await draw(...corners);
