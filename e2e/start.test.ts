@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Route } from 'playwright';
 import { describe } from 'vitest';
-import { inspectorAccount } from '../demo/configuration-service';
+import { demoAccount, inspectorAccount } from '../demo/configuration-service';
 import { pageFolder, test } from './fixtures';
 import { until } from './until';
 import { type DocumentChange, serviceUrl, type User } from './user';
@@ -115,6 +115,27 @@ it("after 30 seconds the map is the user's, though a script never answers", asyn
   await page.evaluate("fail(new Error('Too late to matter'))");
   await user.pressInSideBar('Configurations');
   await user.expectScreen('Choose configuration');
+});
+
+it('a script that turns the user away leaves the sign-in, also where a single configuration opens by itself', async ({
+  user,
+  expect,
+}) => {
+  const { page } = user;
+  await deploy(
+    user,
+    'custom.js',
+    "jzt.ready('v1.0', ({ user }) => new Promise((done) => user.logout(done)))",
+  );
+  await page.route('**/configurationsMetadata', async (route) => {
+    const [first] = await (await route.fetch()).json();
+    await route.fulfill({ json: [first] });
+  });
+  await Promise.all([page.waitForRequest('**/signout'), startToList(user)]);
+  await page.getByRole('status', { name: 'Loading' }).waitFor({ state: 'hidden' });
+  expect(await page.getByRole('heading', { name: 'Sign in' }).isVisible()).toBe(true);
+  expect(await page.getByLabel('Login').inputValue()).toBe(demoAccount.username);
+  expect(await page.getByLabel('Password').inputValue()).toBe('');
 });
 
 it.for<[string, (user: User) => Promise<void>, way: string]>([

@@ -46,7 +46,7 @@ export interface ConfigurationControllerInputs {
   readonly splashScreenController: Pick<SplashScreen, 'hide'>;
   readonly isLoginSkipped: boolean;
   readonly isServerConfigurationSkipped: boolean;
-  readonly signOutController: Pick<SignOutController, 'signOut'>;
+  readonly signOutController: SignOutController;
   readonly errorCodeTranslator: ConfigurationServiceClientErrorCodeTranslator;
 }
 
@@ -71,10 +71,12 @@ const firstScreenPatience = 4000;
 export class ConfigurationController {
   /** One thing at a time: the mask takes the taps, but a keyboard still reaches what lies below it. */
   private isBusy = false;
+  /** A script may turn the user away at any step. Whatever runs then ends at the screen that the sign-out shows. */
+  private isSignedOut = false;
 
   constructor(private readonly inputs: ConfigurationControllerInputs) {
     const { lifetime, startScreenViewModel, signInViewModel, configurationListViewModel } = inputs;
-    const { eulaViewModel, changeConfigurationViewModel, navigator } = inputs;
+    const { eulaViewModel, changeConfigurationViewModel, navigator, signOutController } = inputs;
 
     lifetime.on(startScreenViewModel, 'loadDemoConfiguration', () => this.underMask(this.loadDemo));
     lifetime.on(startScreenViewModel, 'loadRemoteConfiguration', (_event, userInfoModel) =>
@@ -91,12 +93,16 @@ export class ConfigurationController {
     lifetime.on(configurationListViewModel, 'select-configuration', (_event, entry) =>
       this.underMask(() => this.loadFromList(entry)),
     );
-    lifetime.on(configurationListViewModel, 'back', () => {
-      if (this.isBusy) return undefined;
-      const signedOut = inputs.signOutController.signOut();
-      // The sign-in shows at once; only telling the service takes time.
+    lifetime.on(configurationListViewModel, 'back', () =>
+      this.isBusy ? undefined : signOutController.signOut(),
+    );
+    // This comes just before the sign-out shows its screen.
+    lifetime.subscribe(signOutController.signOutStream, () => {
+      this.isSignedOut = true;
+      startScreenViewModel.hide();
+      signInViewModel.hide();
       configurationListViewModel.hide();
-      return signedOut;
+      changeConfigurationViewModel.hide();
     });
     lifetime.on(changeConfigurationViewModel, 'back', this.leaveConnectionError);
     lifetime.on(eulaViewModel, 'on-eula-accepted', () => this.underMask(this.acceptEula));
@@ -139,6 +145,7 @@ export class ConfigurationController {
 
   private showConnectionError(): void {
     const { changeConfigurationViewModel, configurationInitializer } = this.inputs;
+    if (this.isSignedOut) return;
     changeConfigurationViewModel.show();
     changeConfigurationViewModel.showError(this.hasStartScreen && configurationInitializer.isMapRunning());
   }
@@ -287,6 +294,7 @@ export class ConfigurationController {
     const { configurationServiceClient, configurationListEntriesModelHandle } = this.inputs;
     const entries = await configurationServiceClient.getConfigurationMetadata(user);
     await configurationListEntriesModelHandle.loadModel(entries);
+    if (this.isSignedOut) return undefined;
     if (entries.length === 1) return this.load(entries[0]!, user, screenInFront);
     screenInFront.hide();
     this.inputs.configurationListViewModel.show(entries);
@@ -302,7 +310,7 @@ export class ConfigurationController {
     // Only now: after a failed download the map that still runs keeps its name.
     await this.inputs.configurationListEntryModelHandle.loadModel(entry);
     await this.inputs.configurationInitializer.initialize(document);
-    screenInFront.hide();
+    if (!this.isSignedOut) screenInFront.hide();
   }
 
   private fillSignIn(userInfoModel: SimpleUserInfoModel): void {
@@ -317,6 +325,7 @@ export class ConfigurationController {
 
   private showFailure(failure: unknown, step: Step, screen: MessageScreen): void {
     logFailure(failure);
+    if (this.isSignedOut) return;
     const message =
       failure instanceof ConfigurationServiceError
         ? this.explain(failure, step)
@@ -343,6 +352,7 @@ export class ConfigurationController {
   private async underMask(action: () => Promise<void>): Promise<void> {
     if (this.isBusy) return;
     this.isBusy = true;
+    this.isSignedOut = false;
     this.inputs.maskViewModel.show();
     try {
       await action();

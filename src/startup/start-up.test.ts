@@ -18,7 +18,14 @@ const page = `
   <div id="change-configuration-view" class="skipReload" data-bind="visible: isVisible, css: { active: isVisible }"></div>
 </section>`;
 
-type Answer = { status?: number; body?: unknown; isOffline?: boolean; isSilent?: boolean };
+type Answer = {
+  status?: number;
+  body?: unknown;
+  isOffline?: boolean;
+  isSilent?: boolean;
+  /** What happens before it comes. */
+  meanwhile?: () => Promise<void>;
+};
 
 /** The configuration service by the last part of its paths. */
 let answers: Record<string, Answer>;
@@ -79,7 +86,14 @@ async function answer(path: string): Promise<Response> {
   if (path === 'nls/root/Eula.json') return json({ Platform: { android: { version: 1, text: 'Agree' } } });
   if (path.startsWith('nls/')) return json({});
   requests.push(path);
-  const { status = 200, body, isOffline, isSilent } = answers[path.slice(path.lastIndexOf('/') + 1)]!;
+  const {
+    status = 200,
+    body,
+    isOffline,
+    isSilent,
+    meanwhile,
+  } = answers[path.slice(path.lastIndexOf('/') + 1)]!;
+  await meanwhile?.();
   if (isOffline || !isOnline) throw new TypeError('Failed to fetch');
   if (isSilent) return new Promise(() => {});
   return json(body, status);
@@ -354,6 +368,39 @@ test('signing out leads to the sign-in, and after a demo to the start', async ()
   press('#configurationListView .way-back');
   await expectFront('startScreenView');
   expect(localStorage.getItem('configurationUrl')).toBeNull();
+});
+
+describe('a user who is signed out during a load meets the screen of the sign-out, and can go on', () => {
+  const signOut = () => loads.at(-1)!.parts.signOutController.signOut();
+
+  test.each(['configurationsMetadata', 'configuration'])(
+    "by the former map's script, while another configuration waits for /%s",
+    async (path) => {
+      await openMap();
+      answers[path]!.meanwhile = signOut;
+      press('#map button');
+      await expect.poll(front).not.toBe('mask');
+      if (front() === 'configurationListView') pressConfiguration(1);
+      await expectFront('signInScreenView');
+      delete answers[path]!.meanwhile;
+      signIn();
+      await expectFront('configurationListView');
+      pressConfiguration(1);
+      await expectFront('map');
+    },
+  );
+
+  test.each(['answers', 'fails'])('by a script that %s then, after a skipped sign-in', async (outcome) => {
+    settings.isLoginSkipped = true;
+    answers.configurationsMetadata = { body: [{ configurationId: 'trees', name: 'Trees' }] };
+    startCustomization.mockImplementationOnce(() => [
+      signOut().then(() => (outcome === 'fails' ? Promise.reject(new Error('from the script')) : undefined)),
+    ]);
+    await open();
+    expect(front()).toBe('startScreenView');
+    press('#startScreenView .way-on');
+    await expectFront('map');
+  });
 });
 
 test('the same address in other letters keeps the user and the copy; another one forgets the user', async () => {
