@@ -2,7 +2,7 @@ import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { chromium, type Route } from 'playwright';
+import { type ConsoleMessage, chromium, type Route } from 'playwright';
 import { inject } from 'vitest';
 import { createDeferred } from '../src/kernel/promises';
 import { chromiumPath } from '../tools/chromium';
@@ -101,6 +101,34 @@ test.concurrent.for(['map-application', 'modules'])(
     await user.expectMap('World map');
   },
 );
+
+test.concurrent('a load waits for scripts that take more than a minute', async ({ newUser }) => {
+  const user = await newUser(unkept);
+  const { page } = user;
+  await page.clock.install();
+  for (const [name, step] of [
+    ['map-application', 'Building the map application'],
+    ['modules', 'Running the customization scripts'],
+  ] as const) {
+    const predicate = (line: ConsoleMessage) => line.text().includes(`${step} [START]`);
+    const waiting = page.waitForEvent('console', { predicate, timeout: 0 });
+    await page.route(script(name), async (route) => {
+      await waiting;
+      await page.clock.fastForward(70_000);
+      await route.continue();
+    });
+  }
+  await user.openStartScreen('?debug');
+  await goToList(user);
+  await user.press('World map');
+  await user.expectMap('World map');
+});
+
+test.concurrent("a map opens behind silent tiles of the page's own host", async ({ newUser }) => {
+  const user = await newUser(unkept);
+  user.demo.controls.spoil('/tiles', { delay: 60_000 });
+  await user.openMap();
+});
 
 /** Serves a copy of the page, which a test may change. */
 const deploymentTest = test.extend<{ servedFolder: string }>({

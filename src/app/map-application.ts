@@ -26,6 +26,9 @@ import type { ScriptLoader } from './script-loader';
 
 const logger = getLogger('mapApplication');
 
+/** The first tile needs none of this, but a load waits for the scripts that do. */
+export const loadApi = () => import('../api/modules');
+
 /**
  * Builds the map application of one configuration load, from the document's models up to what the user touches. It
  * opens its workspace when it is run. Everything that listens ends with the lifetime.
@@ -105,8 +108,7 @@ export async function createMapApplication(
     lifetime,
   };
   const addControls = onFirstUse(lifetime, () => connectControls(rooms, edition, scripts));
-  const loadApiModules = async () =>
-    (await import('../api/modules')).createApiModules(rooms, await addControls());
+  const loadApiModules = async () => (await loadApi()).createApiModules(rooms, await addControls());
   const version = new Version({ appInfo: { version: '16.1.0' }, loadApiModules, lifetime });
   return { webgisApplication: workspace.webgisApplication, addControls, jzt: { version }, offline: data };
 }

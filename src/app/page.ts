@@ -20,8 +20,12 @@ export function startPage(loadEdition: () => Promise<Edition>): void {
   const lifetime = new Lifetime();
   const scripts = new ScriptLoader(builtScripts, (document.currentScript as HTMLScriptElement).src);
   const mapCode = onFirstUse(lifetime, () => Promise.all([import('./map-application'), loadEdition()]));
+  const apiCode = async () => {
+    const [{ loadApi }] = await mapCode();
+    await scripts.patiently(loadApi);
+  };
   const prepareMap = () =>
-    Promise.all([loadEncryption(), mapCode()]).catch(logFailure(logger, 'Preparing the map application'));
+    Promise.all([loadEncryption(), apiCode()]).catch(logFailure(logger, 'Preparing the map application'));
 
   createStartUp({
     lifetime,
@@ -32,7 +36,11 @@ export function startPage(loadEdition: () => Promise<Edition>): void {
       const [{ createMapApplication }, edition] = await mapCode();
       return createMapApplication(document, shell, mapLifetime, edition, scripts);
     },
-    startCustomization: jzt.__start,
+    async startCustomization(version) {
+      // A script's time to answer begins when it has its API.
+      if (jzt.__callbacks.length > 0) await apiCode();
+      return jzt.__start(version);
+    },
   })
     .then(() => requestAnimationFrame(() => setTimeout(prepareMap)))
     .catch((error) => logger.fatal('The start failed', error));

@@ -20,16 +20,23 @@ export interface BuiltScripts {
 }
 
 /** All that a further script does is to hand this to its element. */
-type Definition = (require: (path: string) => object, exports: object, builtScripts: BuiltScripts) => void;
+type Definition = (
+  require: (path: string) => object,
+  exports: object,
+  builtScripts: Pick<BuiltScripts, 'import'>,
+) => void;
 
 /** Milliseconds after which a script counts as failed. It is still taken when it comes later. */
-const patience = 30_000;
+const patienceOfTap = 30_000;
+/** On a poor line a script comes slowly, and without it there is no map. */
+const patienceOfLoad = 5 * 60_000;
 
 export class ScriptLoader {
   /** Tells of each script that was needed and did not come. */
   readonly failures = new Subject<unknown>();
   private readonly files = new Map<string, ScriptFile>();
   private readonly modules = new Map<string, object>();
+  private patience = patienceOfTap;
 
   /** @param address that of `app.js` */
   constructor(
@@ -39,11 +46,22 @@ export class ScriptLoader {
     const folder = new URL(built.folder, address);
     for (const name of Object.keys(built.needs)) this.files.set(name, new ScriptFile(new URL(name, folder)));
     this.modules.set('app.js', built.exports);
-    built.import = this.import;
+    // What `app.js` imports, a sign-in or a load waits for; the others import for a tap.
+    built.import = (name) => this.patiently(() => this.import(name));
   }
 
   /** Runs none of them. From then on the page needs neither the network nor its deployment for any code. */
-  readonly loadAll = (): Promise<unknown> => this.load([...this.files.keys()]);
+  readonly loadAll = (): Promise<unknown> => this.patiently(() => this.load([...this.files.keys()]));
+
+  /** Whatever is imported within the call may take as long as a load waits. */
+  patiently<T>(load: () => T): T {
+    this.patience = patienceOfLoad;
+    try {
+      return load();
+    } finally {
+      this.patience = patienceOfTap;
+    }
+  }
 
   private readonly import = async (name: string): Promise<object> => {
     try {
@@ -56,7 +74,7 @@ export class ScriptLoader {
   };
 
   private load(names: readonly string[]): Promise<unknown> {
-    return Promise.all(names.map((name) => this.files.get(name)?.load()));
+    return Promise.all(names.map((name) => this.files.get(name)?.load(this.patience)));
   }
 
   private readonly require = (path: string): object => {
@@ -67,7 +85,7 @@ export class ScriptLoader {
     // Ahead of its run, for scripts that need each other.
     this.modules.set(name, exports);
     try {
-      this.files.get(name)!.definition!(this.require, exports, this.built);
+      this.files.get(name)!.definition!(this.require, exports, { import: this.import });
     } catch (error) {
       this.modules.delete(name);
       throw error;
@@ -84,10 +102,17 @@ class ScriptFile {
   constructor(private readonly address: URL) {}
 
   /** After a failure, this asks anew. */
-  async load(): Promise<void> {
+  async load(patience: number): Promise<void> {
     if (this.definition !== undefined) return;
     this.attempt ??= this.ask();
-    await this.attempt.promise;
+    const { attempt } = this;
+    const timer = setTimeout(() => this.fail(attempt), patience);
+    await attempt.promise.finally(() => clearTimeout(timer));
+  }
+
+  private fail(attempt: Deferred<void>): void {
+    if (this.attempt === attempt) this.attempt = undefined;
+    attempt.reject(new Error(`The script ${this.address} could not be loaded`));
   }
 
   private ask(): Deferred<void> {
@@ -101,13 +126,7 @@ class ScriptFile {
       },
     });
     // What has loaded without defining anything is something else, such as a gateway's sign-in page.
-    const end = () => {
-      clearTimeout(timer);
-      if (this.attempt === attempt) this.attempt = undefined;
-      attempt.reject(new Error(`The script ${this.address} could not be loaded`));
-    };
-    const timer = setTimeout(end, patience);
-    for (const event of ['load', 'error']) element.addEventListener(event, end);
+    for (const event of ['load', 'error']) element.addEventListener(event, () => this.fail(attempt));
     document.head.append(element);
     return attempt;
   }

@@ -5,6 +5,7 @@ import { ActiveModelHandle } from '../kernel/handles';
 import type { HttpClient, HttpResponse } from '../kernel/http';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger } from '../kernel/logging';
+import type { Pending } from '../kernel/promises';
 import { createDialogController } from '../view/dialogs';
 import type { ko } from '../view/kit';
 import { createMask } from '../view/mask';
@@ -83,7 +84,7 @@ export interface StartUpInputs<Api> {
     lifetime: Lifetime,
   ) => Promise<ApplicationContext<Api>>;
   /** Hands the API of a loaded map to the customization scripts. */
-  readonly startCustomization: (version: Api) => readonly Promise<unknown>[];
+  readonly startCustomization: (version: Api) => Pending<readonly Promise<unknown>[]>;
 }
 
 const logger = getLogger('startUp');

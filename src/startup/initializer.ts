@@ -1,6 +1,7 @@
 import type { PlainObject } from '../kernel/checks';
 import type { Lifetime } from '../kernel/lifetime';
 import { getLogger, logFailure } from '../kernel/logging';
+import type { Pending } from '../kernel/promises';
 import type { DomElementsRestorer } from './dom-elements-restorer';
 import { logStep } from './steps';
 
@@ -22,7 +23,7 @@ export interface InitializerInputs<Api> {
   readonly domElementsRestorer: Pick<DomElementsRestorer, 'restore'>;
   readonly loadApplication: (document: PlainObject, lifetime: Lifetime) => Promise<ApplicationContext<Api>>;
   /** Starts the registered customization scripts; answers a promise for each. */
-  readonly startCustomization: (version: Api) => readonly Promise<unknown>[];
+  readonly startCustomization: (version: Api) => Pending<readonly Promise<unknown>[]>;
 }
 
 const logger = getLogger('Initializer');
@@ -68,8 +69,8 @@ export class Initializer<Api> {
       return context.webgisApplication.getReadyPromise();
     });
     await logStep(logger, 'Building the controls', context.addControls);
-    await logStep(logger, 'Running the customization scripts', () =>
-      waitForScripts(startCustomization(context.jzt.version), lifetime),
+    await logStep(logger, 'Running the customization scripts', async () =>
+      waitForScripts(await startCustomization(context.jzt.version), lifetime),
     );
   }
 
