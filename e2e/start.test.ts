@@ -138,6 +138,15 @@ it('a script that turns the user away leaves the sign-in, also where a single co
   expect(await page.getByLabel('Password').inputValue()).toBe('');
 });
 
+it("where nobody signs in, the map's code is on its way before the service is asked", async ({ user }) => {
+  const { page } = user;
+  const asked = page.waitForRequest('**/scripts/map-application-*');
+  await page.route('**/validate', (route) => asked.then(() => route.continue()));
+  await startSkipping(user, 'isLoginSkipped');
+  await user.press(world);
+  await user.expectMap(world);
+});
+
 it.for<[string, (user: User) => Promise<void>, way: string]>([
   ['the address is preset', (user) => startSkipping(user, 'isServerConfigurationSkipped'), 'Back'],
   ['nobody signs in', (user) => startSkipping(user, 'isLoginSkipped'), 'Back'],

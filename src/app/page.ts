@@ -36,6 +36,7 @@ export function startPage(loadEdition: () => Promise<Edition>): void {
       const [{ createMapApplication }, edition] = await mapCode();
       return createMapApplication(document, shell, mapLifetime, edition, scripts);
     },
+    prepareApplication: prepareMap,
     async startCustomization(version) {
       // A script's time to answer begins when it has its API.
       if (jzt.__callbacks.length > 0) await apiCode();

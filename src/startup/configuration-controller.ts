@@ -47,6 +47,7 @@ export interface ConfigurationControllerInputs {
   readonly isLoginSkipped: boolean;
   readonly isServerConfigurationSkipped: boolean;
   readonly signOutController: SignOutController;
+  readonly prepareApplication: () => unknown;
   readonly errorCodeTranslator: ConfigurationServiceClientErrorCodeTranslator;
 }
 
@@ -204,6 +205,8 @@ export class ConfigurationController {
   private readonly loadDemo = (): Promise<void> => {
     const { demoUserInfoModel, demoPassword, configurationServiceClient } = this.inputs;
     const { configurationStore, startScreenViewModel } = this.inputs;
+    // Where nobody signs in, no screen has shown behind which it could come.
+    this.inputs.prepareApplication();
     return this.fromStartScreen(async () => {
       await configurationServiceClient.probateService(demoUserInfoModel);
       configurationStore.removeConfigurationUrl();

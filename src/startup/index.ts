@@ -83,6 +83,8 @@ export interface StartUpInputs<Api> {
     startParts: StartParts,
     lifetime: Lifetime,
   ) => Promise<ApplicationContext<Api>>;
+  /** Fetches ahead what the map application is built with. */
+  readonly prepareApplication: () => unknown;
   /** Hands the API of a loaded map to the customization scripts. */
   readonly startCustomization: (version: Api) => Pending<readonly Promise<unknown>[]>;
 }
@@ -95,6 +97,7 @@ export async function createStartUp<Api>({
   device,
   createSideBarButton,
   loadApplication,
+  prepareApplication,
   startCustomization,
 }: StartUpInputs<Api>): Promise<void> {
   // Taken before anything renders into the page.
@@ -237,6 +240,7 @@ export async function createStartUp<Api>({
     isLoginSkipped,
     isServerConfigurationSkipped,
     signOutController,
+    prepareApplication,
     errorCodeTranslator: new ConfigurationServiceClientErrorCodeTranslator(
       errorCodeTranslationMap,
       i18nControlsTranslator,

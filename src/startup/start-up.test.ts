@@ -146,6 +146,7 @@ async function open(): Promise<void> {
         offline: { dbManager: { closeAllDatabases } },
       };
     },
+    prepareApplication: () => {},
     startCustomization,
   });
 }
