@@ -78,6 +78,15 @@ test('an edition that comes late is kept from the page that runs, and serves the
   expect(await start()).toEqual(['new']);
 });
 
+test('only the page itself is urgent, not the files that are kept for later', async () => {
+  const { calls } = vi.mocked(fetch).mockClear().mock;
+  await open();
+  await Promise.all(background);
+  expect(calls.length).toBeGreaterThan(names.length);
+  const urgent = calls.filter(([, init]) => init?.priority !== 'low');
+  expect(urgent.map(([request]) => new Request(request).url)).toEqual([`${folder}?debug`]);
+});
+
 test('a tab must ask for a kept script each time, however long the server lets it stay', async () => {
   faults = { 'app.js': () => new Response('new', { headers: { 'Cache-Control': 'max-age=86400' } }) };
   await open();

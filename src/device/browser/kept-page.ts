@@ -120,7 +120,9 @@ export class KeptPage {
   private renew(fetchPage: (init: RequestInit) => Promise<Response>): Promise<Renewal> {
     this.renewal?.requests.abort();
     const requests = new AbortController();
-    const done = this.fetchEdition(fetchPage, { ...fromServer, signal: requests.signal })
+    // What the page asks for meanwhile goes first.
+    const init: RequestInit = { ...fromServer, priority: 'low', signal: requests.signal };
+    const done = this.fetchEdition(fetchPage, init)
       .then<Renewal>((edition) => (edition ? this.editions.add(edition).then(() => 'kept') : 'withheld'))
       .catch((error): Renewal => {
         logger.info('The copy of the page was not renewed', error);
