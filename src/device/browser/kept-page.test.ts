@@ -3,7 +3,9 @@ import { IdGen } from '../../kernel/ids';
 import { createDeferred } from '../../kernel/promises';
 import { FILE_LIST, KeptPage } from './kept-page';
 
-type Answer = () => Response | Promise<Response>;
+type Answer = (init?: RequestInit) => Response | Promise<Response>;
+
+const download = globalThis.fetch;
 
 const names = ['', 'bridge.js', 'app.js', 'scripts/map-1.js', 'sqlite-worker.js', 'resources/main.css'];
 const silence: Answer = () => new Promise(() => {});
@@ -19,10 +21,10 @@ const waitUntil = (work: Promise<unknown>) => void background.push(work);
 
 beforeEach(async () => {
   [folder, deployed, faults, background] = [`https://app.example/${IdGen()}/`, 'old', {}, []];
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async (request) => {
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (request, init) => {
     const name = new Request(request).url.slice(folder.length).replace('?debug', '');
     const body = name === FILE_LIST ? JSON.stringify(names) : deployed;
-    return (faults[name] ?? faults['*'])?.() ?? new Response(body, { headers: { ETag: deployed } });
+    return (faults[name] ?? faults['*'])?.(init) ?? new Response(body, { headers: { ETag: deployed } });
   });
   await new KeptPage(folder).adopt();
   return () => vi.restoreAllMocks();
@@ -85,6 +87,21 @@ test('only the page itself is urgent, not the files that are kept for later', as
   expect(calls.length).toBeGreaterThan(names.length);
   const urgent = calls.filter(([, init]) => init?.priority !== 'low');
   expect(urgent.map(([request]) => new Request(request).url)).toEqual([`${folder}?debug`]);
+});
+
+test('a start that overtakes the writing of a copy leaves one', async () => {
+  deployed = 'new';
+  faults = { 'app.js': (init) => download('data:text/javascript,new', { signal: init!.signal! }) };
+  const page = worker(true);
+  const { put } = Cache.prototype;
+  vi.spyOn(Cache.prototype, 'put').mockImplementationOnce(function (this: Cache, ...file) {
+    faults['*'] = noNetwork;
+    waitUntil(page.adopt());
+    return put.apply(this, file);
+  });
+  await page.open(new Request(folder), waitUntil);
+  await Promise.all(background);
+  expect(await start()).toEqual(['new']);
 });
 
 test('a tab must ask for a kept script each time, however long the server lets it stay', async () => {

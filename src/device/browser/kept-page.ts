@@ -152,7 +152,13 @@ export class KeptPage {
     );
     // That a file is missing is worth keeping, too: a silent network would never say so.
     const answers = [...files, [this.folder + FILE_LIST, list] as const, [this.folder, page] as const];
-    const edition = new Map(answers.filter(([_address, { status }]) => status === 200 || status === 404));
+    const kept = answers.filter(([_address, { status }]) => status === 200 || status === 404);
+    // The next renewal breaks these requests off, which must not spoil what is still being written.
+    const edition = new Map(
+      await Promise.all(
+        kept.map(async ([address, file]) => [address, new Response(await file.blob(), file)] as const),
+      ),
+    );
     // Some gateways answer every address with their sign-in page. The worker's own script tells.
     if (!isCode(edition.get(`${this.folder}bridge.js`))) return undefined;
     // While a deployment is being copied, its list may name scripts that are not there yet.
