@@ -17,7 +17,7 @@ import { createConfigurationApi } from './session/configuration';
 import { createUserApi } from './session/user';
 import { createUiApi } from './ui';
 
-/** The members of the API over one map application. Nothing of this is loaded until a script has registered. */
+/** The members of the API over one map application. Nothing of this is built until a script has registered. */
 export async function createApiModules(rooms: ApiRooms, shared: ApiSharedParts): Promise<ApiModules> {
   const view = new ScriptView(rooms);
   const toGeoJson = createGeoJsonOutput(rooms);
