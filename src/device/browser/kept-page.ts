@@ -26,15 +26,20 @@ type WaitUntil = (work: Promise<unknown>) => void;
 const logger = getLogger('DeviceBridge');
 const nothing = (): undefined => undefined;
 const isOutOfOrder = ({ status }: Response): boolean => status >= 500 || status === 408 || status === 429;
+/** That a file is missing is worth keeping, too: a silent network would never say so. */
+const canBeKept = ({ status }: Response): boolean => status === 200 || status === 404;
 const isCode = (file: Response | undefined): boolean =>
   file?.ok === true && !file.headers.get('Content-Type')?.startsWith('text/html');
 
-/** A weak network brings the head of an answer, and falls silent in its body. */
+/**
+ * A weak network brings the head of an answer, and falls silent in its body. What can be kept is handed on apart from
+ * its request: breaking that off later must not spoil what is still being written.
+ */
 async function whole(answer: Promise<Response>): Promise<Response> {
   const response = await answer;
   if (isOutOfOrder(response)) throw new Error(`${response.url} answers ${response.status}`);
-  await response.clone().blob();
-  return response;
+  const body = await response.clone().blob();
+  return canBeKept(response) ? new Response(body, response) : response;
 }
 
 export class KeptPage {
@@ -150,15 +155,8 @@ export class KeptPage {
     const files = await Promise.all(
       [...new Set(addresses)].map(async (address) => [address, await whole(fetch(address, init))] as const),
     );
-    // That a file is missing is worth keeping, too: a silent network would never say so.
     const answers = [...files, [this.folder + FILE_LIST, list] as const, [this.folder, page] as const];
-    const kept = answers.filter(([_address, { status }]) => status === 200 || status === 404);
-    // The next renewal breaks these requests off, which must not spoil what is still being written.
-    const edition = new Map(
-      await Promise.all(
-        kept.map(async ([address, file]) => [address, new Response(await file.blob(), file)] as const),
-      ),
-    );
+    const edition = new Map(answers.filter(([_address, file]) => canBeKept(file)));
     // Some gateways answer every address with their sign-in page. The worker's own script tells.
     if (!isCode(edition.get(`${this.folder}bridge.js`))) return undefined;
     // While a deployment is being copied, its list may name scripts that are not there yet.
