@@ -169,7 +169,6 @@ test.concurrent('a script adds to the screen, answers taps, selects and searches
     expect(await page.locator('.sideBarButton', { hasText: 'Broken' }).count()).toBe(0);
     expect(await page.locator('.sideBarButtonIcon').getAttribute('src')).toBe('resources/custom/well.svg');
     await user.pressInSideBar('Pick <towns>');
-    await page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
     await expectNews('selecting');
     for (const [x, y] of [
       [100, 420],

@@ -30,7 +30,6 @@ async function reshape(user: User, expect: ExpectStatic): Promise<void> {
 
   await tapMiddle(user);
   await user.pressInSideBar('Reshape');
-  await page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
   await expect.poll(() => findHandles(user)).toHaveLength(8);
   const [southWest] = await findHandles(user, 'selected');
   const [southEast, ...northern] = await findHandles(user, 'main');
@@ -114,7 +113,6 @@ test('a start on a country fails, and the way back to the map works', async ({ o
   const user = await openMap('World map', withPolygon([outer], [19, 52], 500_000));
   await tapMiddle(user);
   await user.pressInSideBar('Reshape');
-  await user.page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
   await user.page.getByText('This feature cannot be reshaped').waitFor();
   expect(await findHandles(user)).toEqual([]);
   await user.pressBackButton();

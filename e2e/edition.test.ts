@@ -31,7 +31,6 @@ test('an edition adds records, a service, a row, a mode and a listener, once for
     reports.length = 0;
     await user.pressInSideBar('Notice');
     await notice.waitFor();
-    await page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
     await page.locator('#map').tap({ position: { x: 30, y: 400 } });
     await expect.poll(() => reports.length).toBeGreaterThan(0);
     await user.pressBackButton();
@@ -57,7 +56,8 @@ test('an edition writes a feature, and hears when the service is out of reach', 
   const user = await openMap();
   const alerts = user.page.getByRole('alert');
   demo.controls.spoil('/wfs', { isOffline: true });
-  await user.pressInSideBar('Camp');
+  await user.press('Menu');
+  await user.page.getByText('Add a camp').tap();
   await alerts.getByText('The camp was not stored: ConnectionError').waitFor();
 
   demo.controls.reset();

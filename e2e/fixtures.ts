@@ -1,4 +1,4 @@
-import type { Browser, BrowserContextOptions } from 'playwright';
+import type { Browser, BrowserContext, BrowserContextOptions } from 'playwright';
 import { test as base, inject } from 'vitest';
 import { type Demo, startDemo } from '../demo/server';
 import { launchChromium } from '../tools/chromium';
@@ -27,6 +27,13 @@ interface Fixtures {
   user: User;
   /** Takes a new user through the start to the demo's configuration of that name. */
   openMap: (name?: string, options?: MapOptions) => Promise<User>;
+}
+
+/** A route that is still waiting for an answer must not fail the run when its page goes away. */
+async function closeDevice(device: BrowserContext): Promise<void> {
+  const routed = [device, ...device.pages()];
+  await Promise.all(routed.map((place) => place.unrouteAll({ behavior: 'ignoreErrors' })));
+  await device.close();
 }
 
 /** For tests that drive the built page. They share nothing but the browser, so `test.concurrent` is safe. */
@@ -60,7 +67,7 @@ export const test = base.extend<Fixtures>({
       return user;
     });
     const [uncaught] = users.flatMap(({ errors }) => errors);
-    await Promise.all(users.map(({ page }) => page.context().close()));
+    await Promise.all(users.map(({ page }) => closeDevice(page.context())));
     if (uncaught) throw new Error(`The page did not catch: ${uncaught.message}`, { cause: uncaught });
   },
   user: async ({ newUser }, use) => use(await newUser()),

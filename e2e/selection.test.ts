@@ -26,11 +26,6 @@ async function tap(page: Page, ...spots: Pixel[]): Promise<void> {
   for (const spot of spots) await page.touchscreen.tap(...spot);
 }
 
-async function enter(user: User, row: string): Promise<void> {
-  await user.pressInSideBar(row);
-  await user.page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
-}
-
 async function loadAnew(user: User, name: string): Promise<void> {
   await user.pressInSideBar('Configurations');
   await user.press(name);
@@ -60,7 +55,7 @@ for (const [name, town] of [
 
     async function select(): Promise<void> {
       await untilShown(user, '#b3261e');
-      await enter(user, 'Select');
+      await user.pressInSideBar('Select');
       await user.press('Tap');
       await expectBar('Tap a feature');
       await tap(page, middle);
@@ -111,7 +106,7 @@ test.concurrent('measures by taps and by the locate button, with undo, in each l
 
   async function measure(degree: number, unit: string): Promise<void> {
     expect(await locateButton.isVisible()).toBe(false);
-    await enter(user, 'Measure');
+    await user.pressInSideBar('Measure');
     await expectBar('Tap along the line');
     await tap(page, middle);
     await locateButton.tap();
@@ -150,7 +145,7 @@ for (const name of ['Poland, national grid', 'World in latitude and longitude'])
     const geolocation = { longitude: 22.01, latitude: 52.01 };
     const user = await openMap(name, { change: showing([], [21.01, 52.01], 20_000), geolocation });
     const { page } = user;
-    await enter(user, 'Measure');
+    await user.pressInSideBar('Measure');
     await expect.poll(() => readBar(page)).toBe('Tap along the line');
     await tap(page, middle);
     await page.locator('#drawing-locateme-button').tap();

@@ -84,9 +84,11 @@ export class User {
     for (const key of keys) await this.page.keyboard.press(key);
   }
 
+  /** Ends once the side bar has slid away: until then it would take the next touch of the map. */
   async pressInSideBar(title: string): Promise<void> {
     await this.press('Menu');
     await this.page.locator('.sideBarButton', { hasText: title }).click();
+    await this.page.locator('.sidebar_outer').waitFor({ state: 'hidden' });
   }
 
   readonly expectScreen = (title: string) => this.page.getByRole('heading', { name: title }).waitFor();
