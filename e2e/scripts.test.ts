@@ -112,16 +112,62 @@ test.concurrent('a load waits for scripts that take more than a minute', async (
   ] as const) {
     const predicate = (line: ConsoleMessage) => line.text().includes(`${step} [START]`);
     const waiting = page.waitForEvent('console', { predicate, timeout: 0 });
-    await page.route(script(name), async (route) => {
+    const answerLate = async (route: Route) => {
       await waiting;
       await page.clock.fastForward(70_000);
       await route.continue();
-    });
+    };
+    await page.route(script(name), answerLate, { times: 1 });
   }
   await user.openStartScreen('?debug');
   await goToList(user);
   await user.press('World map');
   await user.expectMap('World map');
+});
+
+test.concurrent.for([
+  ['is answered', 'second'],
+  ['fails, while the first is late', 'first'],
+] as const)(
+  'after a minute, a load asks once more for a script, and opens the map where that %s',
+  async ([, answered], { newUser, expect }) => {
+    const user = await newUser(unkept);
+    const { page } = user;
+    await page.clock.install();
+    const requests: Route[] = [];
+    await page.route(script('map-application'), (route) => void requests.push(route));
+    await user.openStartScreen();
+    await goToList(user);
+    await user.press('World map');
+    await expect.poll(() => requests.length).toBe(1);
+    await page.clock.fastForward(60_000);
+    await expect.poll(() => requests.length).toBe(2);
+    await page.clock.fastForward(60_000);
+    const [first, second] = requests as [Route, Route];
+    if (answered === 'first') {
+      await Promise.all([page.waitForEvent('requestfailed'), second.abort()]);
+      await first.continue();
+    } else {
+      await second.continue();
+    }
+    await user.expectMap('World map');
+    expect(requests).toHaveLength(2);
+  },
+);
+
+test.concurrent('without a script of the deployment, the API’s may fail without a word', async ({
+  newUser,
+  expect,
+}) => {
+  const user = await newUser(unkept);
+  const { page } = user;
+  await page.route('**/custom.js', answerWithNothing);
+  const { promise: opened, resolve: open } = createDeferred();
+  await page.route(script('modules'), (route) => opened.then(() => route.abort()));
+  await user.openMap();
+  await Promise.all([page.waitForEvent('requestfailed'), open()]);
+  await openLegend(user);
+  expect(await page.getByText(missing).count()).toBe(0);
 });
 
 test.concurrent("a map opens behind silent tiles of the page's own host", async ({ newUser }) => {

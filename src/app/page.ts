@@ -22,7 +22,8 @@ export function startPage(loadEdition: () => Promise<Edition>): void {
   const mapCode = onFirstUse(lifetime, () => Promise.all([import('./map-application'), loadEdition()]));
   const apiCode = async () => {
     const [{ loadApi }] = await mapCode();
-    await scripts.patiently(loadApi);
+    // Nobody else needs it.
+    if (jzt.__callbacks.length > 0) await scripts.patiently(loadApi);
   };
   const prepareMap = () =>
     Promise.all([loadEncryption(), apiCode()]).catch(logFailure(logger, 'Preparing the map application'));
@@ -39,7 +40,7 @@ export function startPage(loadEdition: () => Promise<Edition>): void {
     prepareApplication: prepareMap,
     async startCustomization(version) {
       // A script's time to answer begins when it has its API.
-      if (jzt.__callbacks.length > 0) await apiCode();
+      await apiCode();
       return jzt.__start(version);
     },
   })

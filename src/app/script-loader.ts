@@ -3,7 +3,7 @@
  * nor fetched code run, so the build (tools/scripts.ts) makes classic scripts of it, and sends each `import()` here.
  */
 import { Subject } from 'rxjs';
-import { createDeferred, type Deferred } from '../kernel/promises';
+import { createDeferred, type Deferred, keepPending } from '../kernel/promises';
 
 /** The build hands this to `app.js`. */
 export interface BuiltScripts {
@@ -30,6 +30,8 @@ type Definition = (
 const patienceOfTap = 30_000;
 /** On a poor line a script comes slowly, and without it there is no map. */
 const patienceOfLoad = 5 * 60_000;
+/** A poor network drops requests in silence, so after that long another one is sent. */
+const patienceOfRequest = 60_000;
 
 export class ScriptLoader {
   /** Tells of each script that was needed and did not come. */
@@ -104,7 +106,7 @@ class ScriptFile {
   /** After a failure, this asks anew. */
   async load(patience: number): Promise<void> {
     if (this.definition !== undefined) return;
-    this.attempt ??= this.ask();
+    this.attempt ??= this.begin();
     const { attempt } = this;
     const timer = setTimeout(() => this.fail(attempt), patience);
     await attempt.promise.finally(() => clearTimeout(timer));
@@ -115,8 +117,20 @@ class ScriptFile {
     attempt.reject(new Error(`The script ${this.address} could not be loaded`));
   }
 
-  private ask(): Deferred<void> {
+  private begin(): Deferred<void> {
     const attempt = createDeferred();
+    let open = 0;
+    const ask = () => {
+      open++;
+      this.ask(() => --open === 0 && this.fail(attempt));
+    };
+    ask();
+    const timer = setTimeout(ask, patienceOfRequest);
+    keepPending(attempt.promise.finally(() => clearTimeout(timer)));
+    return attempt;
+  }
+
+  private ask(onEnd: () => void): void {
     const element = Object.assign(document.createElement('script'), {
       // Under the same address, the browser would join a request that still hangs.
       src: this.address + (++this.attempts > 1 ? `?attempt=${this.attempts}` : ''),
@@ -126,8 +140,7 @@ class ScriptFile {
       },
     });
     // What has loaded without defining anything is something else, such as a gateway's sign-in page.
-    for (const event of ['load', 'error']) element.addEventListener(event, () => this.fail(attempt));
+    for (const event of ['load', 'error']) element.addEventListener(event, onEnd);
     document.head.append(element);
-    return attempt;
   }
 }
