@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { Properties } from '../../geo';
 import { type Chunk, FeatureChunk } from '../changes/feature-chunk';
+import type { FeatureSetChangeHandle } from '../changes/feature-set-change-handle';
 import { createDataContext, featureOf, pointAt } from '../data.fixture';
 import type { FilterAddressedStoreClient } from './store';
 
@@ -178,6 +179,45 @@ it('gives no partner a join value that is only pending, and a new one the last t
     ['new lands', { name: 'G', code: 'de' }],
     ['towns 3', { land: 'de' }],
     ['lands lands9', { name: 'Germany' }],
+  ]);
+});
+
+it('writes no attributes to the old partner of a feature that has a new join value', async () => {
+  const { repository, handle, writes } = await withJoin({ '1__2': { land: 48, country: 'Poland' } });
+  const write = (id: string, properties: Properties) => repository.updateFeature(pair(id, properties));
+  const expectRefusal = (id: string, properties: Properties) =>
+    expect(write(id, properties)).rejects.toThrow('read again');
+  const changes = handle as FeatureSetChangeHandle;
+
+  await expect(write('1__2', { land: 49, town: 'refused' })).rejects.toThrow('refused');
+  await write('1__2', { country: 'P' });
+  changes.updateFeature('1__2', new FeatureChunk(null, { land: 49 }));
+  await write('1__2', { land: 49 });
+  await expectRefusal('1__2', { country: 'Germany' });
+  changes.persistRevision(changes.getCurrentRevision(), [], []);
+  await expectRefusal('1__2', { country: 'Germany' });
+  await expectRefusal('1__2', { land: 49, country: 'Germany' });
+  await write('1__2', { land: 49, country: 'Poland' });
+
+  // Read again, it has its new partner's id. With the old value back, the old id is right once more.
+  changes.addBaseFeature(featureOf('1__3', { land: 49, country: 'Germany' }));
+  await write('1__3', { country: 'G' });
+  await write('1__3', { land: '48' });
+  await expectRefusal('1__3', { country: 'Poland' });
+  await write('1__2', { country: 'PL' });
+  await write('1__2', { land: 50 });
+  await write('1__2', { land: '48', country: 'Polska' });
+  expect(writes).toEqual([
+    ['lands 2', { name: 'P' }],
+    ['towns 1', { land: 49 }],
+    ['towns 1', { land: 49 }],
+    ['lands 2', { name: 'Poland' }],
+    ['lands 3', { name: 'G' }],
+    ['towns 1', { land: '48' }],
+    ['lands 2', { name: 'PL' }],
+    ['towns 1', { land: 50 }],
+    ['towns 1', { land: '48' }],
+    ['lands 2', { name: 'Polska' }],
   ]);
 });
 

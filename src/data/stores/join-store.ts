@@ -13,7 +13,6 @@ import {
   asJoinValue,
   findJoin,
   type JoinDescription,
-  type JoinSide,
   joinWfsIdParser,
   rightIdStub,
 } from '../recordsets/join';
@@ -35,6 +34,9 @@ interface SplitChange {
   readonly joinValue: unknown;
 }
 
+/** A number here may be a text there. */
+const areAlike = (value: unknown, other: unknown): boolean => String(value) === String(other);
+
 const hasMembers = (properties: Properties | undefined): boolean => Object.keys(properties ?? {}).length > 0;
 
 /** Writes each side of a joined feature to its own store. A side that is written stays so when the other fails. */
@@ -42,6 +44,10 @@ export class JoinWfstFeatureStore implements FeatureStore {
   private readonly description: JoinDescription;
   private readonly leftStore: FeatureStore;
   private readonly rightStore: FeatureStore;
+  /** The last that was written, by left id. */
+  private readonly joinValues = new Map<string, unknown>();
+  /** The one of the partner that an id names, for each id under which a join value was written. */
+  private readonly partnerKeys = new Map<string, unknown>();
 
   constructor(
     source: DescriptionAsset,
@@ -120,10 +126,17 @@ export class JoinWfstFeatureStore implements FeatureStore {
       onNewId(pairOf(id, leftId, newId));
       return newId;
     };
+    const writeLeft = async () => {
+      const write = writeOne(this.leftStore, 'updateFeatures', left, leftId);
+      const joinValue = ownMember(left.getProperties(), this.description.left.joinAttribute);
+      if (joinValue === undefined) return write;
+      const [writtenId, partnerKey] = await allEnded([write, this.partnerKeyOf(id)]);
+      this.joinValues.set(leftId, joinValue);
+      this.partnerKeys.set(id, partnerKey);
+      return writtenId;
+    };
     const ids = await allEnded([
-      left.getGeometry() || hasMembers(left.getProperties())
-        ? writeOne(this.leftStore, 'updateFeatures', left, leftId)
-        : leftId,
+      left.getGeometry() || hasMembers(left.getProperties()) ? writeLeft() : leftId,
       hasMembers(right) ? writeRight() : rightId,
     ]);
     return pairOf(id, ...ids);
@@ -155,18 +168,35 @@ export class JoinWfstFeatureStore implements FeatureStore {
 
   /** It belongs to others too. Beside a new join value, its attributes may be meant for the feature's next partner. */
   private async checkPartner({ id, right, joinValue }: SplitChange): Promise<void> {
-    if (joinWfsIdParser.parse(id).rightSourceId === rightIdStub || !hasMembers(right)) return;
-    const { left, right: side } = this.description;
-    const base = (await this.changeHandle()).getBaseFeatureSet().find((feature) => feature.getId() === id);
-    // A number here may be a text there.
-    const isRepeated = (of: JoinSide, name: string, value: unknown) =>
-      value === undefined || String(value) === String(ownMember(base?.getProperties(), aliasOf(of, name)));
+    const { leftSourceId, rightSourceId } = joinWfsIdParser.parse(id);
+    if (rightSourceId === rightIdStub || !hasMembers(right)) return;
+    const side = this.description.right;
+    const base = await this.baseOf(id);
+    const isRepeated = (name: string, value: unknown) =>
+      value === undefined || areAlike(value, ownMember(base, aliasOf(side, name)));
+    if (Object.entries(right).every(([name, value]) => isRepeated(name, value))) return;
+    const key = await this.partnerKeyOf(id);
+    const hasMoved = this.partnerKeys.has(id) && !areAlike(this.joinValues.get(leftSourceId), key);
+    const isLinked = joinValue === undefined ? !hasMoved : areAlike(joinValue, key);
     checkThat(
-      Object.entries(right).every(([name, value]) => isRepeated(side, name, value)) ||
-        (isRepeated(left, left.joinAttribute, joinValue) &&
-          isRepeated(side, side.joinAttribute, ownMember(right, side.joinAttribute))),
+      isLinked || !hasMoved,
+      `the join value of ${id} has changed: it must be read again before attributes of its partner can change`,
+    );
+    checkThat(
+      isLinked && isRepeated(side.joinAttribute, ownMember(right, side.joinAttribute)),
       `the join value of ${id} cannot change together with attributes of its partner`,
     );
+  }
+
+  /** As long as nothing else was written, the feature has the same. */
+  private async partnerKeyOf(id: string): Promise<unknown> {
+    const { left } = this.description;
+    return this.partnerKeys.get(id) ?? ownMember(await this.baseOf(id), aliasOf(left, left.joinAttribute));
+  }
+
+  private async baseOf(id: string): Promise<Properties | undefined> {
+    const features = (await this.changeHandle()).getBaseFeatureSet();
+    return features.find((feature) => feature.getId() === id)?.getProperties();
   }
 
   private linked({ right }: SplitChange, joinValue: unknown): FeatureChunk {
