@@ -250,11 +250,34 @@ describe('gestures', () => {
     expect(map.heard.at(-1)![1].position.getCoords()[1]).toBeCloseTo(20, 1);
   });
 
+  it.each([
+    ['pin', 32],
+    ['neighbour', 21],
+  ])('lets a finger on the head of a tall pin drag the %s, %i px from another', async (...row) => {
+    const [dragged, distance] = row;
+    const map = await openTappableMap();
+    const tall = { icon: { ...icon, size: [20, 50], anchor: [10, 50] } };
+    const { changeHandle } = await map.addLayer({ id: 'm', type: 'inMemoryStore', name: 'pins' }, tall);
+    const { x, y } = map.pixelOf([52, 19]);
+    const beside = map.widget.getMap().containerPointToLatLng([x + distance, y - 40]);
+    changeHandle.createFeature(pointOf('', { draggable: true, name: 'pin' }));
+    changeHandle.createFeature(pointOf('', { draggable: true, name: 'neighbour' }, [beside.lat, beside.lng]));
+    await vi.waitUntil(() => map.container.querySelectorAll('img').length === 2);
+    map.fire('mousedown', [52, 19], [0, -40]);
+    map.fire('mousemove', [52, 19], [0, -60]);
+    map.fire('mouseup', [52, 19], [0, -60]);
+    await vi.waitUntil(() => map.heard.at(-1)?.[0] === 'dragend');
+    expect(map.heard.at(-1)![1].feature.getProperties().name).toBe(dragged);
+  });
+
   it.each<[crs: string, place: number[], offset: [number, number], held: [number, number]]>([
     ['EPSG:3857', [0, 170], [100, 10], [-3.5, 180]],
     ['EPSG:3857', [80, 0], [0, -180], [85.05, 0]],
+    ['EPSG:3857', [80, 185.625], [16, -180], [85.05, 191.25]],
     ['EPSG:4326', [-80, -170], [-100, 100], [-90, -180]],
-  ])('in %s, holds a point from %j that is dragged over the edge of the world', async (...row) => {
+    ['EPSG:4326', [-80, -191.25], [-16, 100], [-90, -196.875]],
+    ['EPSG:2180', [52, 379], [16, 0], [51.82, 383.672879]],
+  ])('in %s, holds a point from %j at the edge of the world, unless it lay beyond', async (...row) => {
     const [crs, place, offset, [latitude, longitude]] = row;
     const map = await openTappableMap(crs);
     const { changeHandle } = await map.addLayer({ id: 'm', type: 'inMemoryStore', name: 'v' }, { icon });

@@ -438,10 +438,16 @@ export class Map2DFeatureLayer extends L.Layer implements RegisteredLayer, Writa
     const { shape } = target;
     if (!(shape instanceof IconMarker && shape.options.draggable)) return;
     shape.on('add', () => giveToNearest(shape, this.map!));
+    let start = 0;
     for (const gesture of dragGestures) {
       shape.on(gesture, () => {
-        const held = holdInWorld(crsOf(this.map!), shape.getLatLng());
-        if (!held.equals(shape.getLatLng())) shape.setLatLng(held);
+        const [crs, place] = [crsOf(this.map!), shape.getLatLng()];
+        if (gesture === 'dragstart') start = place.lng;
+        const held = holdInWorld(crs, place);
+        // Data may have longitudes from 0 to 360, which a projected map answers as -180 to 180. The edge is rounded.
+        if (Math.abs(start) > 180.000001)
+          held.lng = place.lng + (crs.world ? 0 : Math.round((start - place.lng) / 360) * 360);
+        if (!held.equals(place)) shape.setLatLng(held);
         this.fireGestures([gesture], target);
       });
     }

@@ -8,6 +8,8 @@ import { IconMarker, isDraggable, type PlaceConverter } from './shapes';
 const margin = 0.1;
 /** More than these lie on top of each other, and the widget needs many seconds for some thousands. */
 const mostHandles = 500;
+/** Pixels from a handle to the edge of its target: see features.css. */
+const reach = 22;
 
 export const isHandle = (feature: Feature): boolean =>
   isDraggable(feature) && feature.getGeometry() instanceof Point;
@@ -41,15 +43,19 @@ interface Grip {
   readonly _draggable: { _onDown(event: Event): void };
 }
 
-/** The targets of handles cover each other. Whichever lies on top, the nearest handle takes the finger. */
+/**
+ * The targets of handles cover each other. Whichever lies on top, the nearest handle takes the finger. The one on top
+ * may be a tall pin, held by its head: none that is out of reach takes the finger from it.
+ */
 export function giveToNearest(handle: IconMarker, map: L.Map): void {
   const give = (event: Event): void => {
     const finger = map.mouseEventToLayerPoint(((event as TouchEvent).touches?.[0] ?? event) as MouseEvent);
+    const distanceOf = (each: L.Marker) => map.latLngToLayerPoint(each.getLatLng()).distanceTo(finger);
     const handles: IconMarker[] = [];
     map.eachLayer((layer) => {
-      if (layer instanceof IconMarker && layer.dragging?.enabled()) handles.push(layer);
+      if (!(layer instanceof IconMarker && layer.dragging?.enabled())) return;
+      if (layer === handle || distanceOf(layer) <= reach) handles.push(layer);
     });
-    const distanceOf = (each: L.Marker) => map.latLngToLayerPoint(each.getLatLng()).distanceTo(finger);
     // On one spot, the older one: a midpoint is younger than its vertex.
     const nearest = handles.reduce((best, each) => (distanceOf(each) < distanceOf(best) ? each : best));
     (nearest.dragging as unknown as Grip)._draggable._onDown(event);
