@@ -120,6 +120,8 @@ describe('accepting', () => {
     [limited('text', 'minLength', 2), '🌲', 'Value must have minimum length of 2 characters', 'ab', 'ab'],
     [limited('text', 'maxLength', 2), 'abc', 'Value must have maximum length of 2 characters', 'ab', 'ab'],
     [limited('text', 'regex', '^a+$'), 'ab', 'Value does not match pattern ^a+$', 'aa', 'aa'],
+    [limited('text', 'regex', '^\\p{L}+$'), '9', 'Value does not match pattern ^\\p{L}+$', 'Łódź', 'Łódź'],
+    [limited('text', 'regex', '^\\d\\-a$'), '1a', 'Value does not match pattern ^\\d\\-a$', '1-a', '1-a'],
     [
       { type: 'text', constraints: [{ type: 'regex', regex: '\\d', errorMessage: 'A digit!' }] },
       'a',

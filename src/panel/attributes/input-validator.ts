@@ -43,9 +43,18 @@ const bounded =
 const atLeast = bounded((value, limit) => value >= limit);
 const atMost = bounded((value, limit) => value <= limit);
 
+/** Classes such as `\p{L}` need Unicode's rules, under which some older patterns can't be read. */
+function readPattern(source: string): RegExp {
+  try {
+    return new RegExp(source, 'u');
+  } catch {
+    return new RegExp(source);
+  }
+}
+
 /** Anywhere in the text, unless the pattern says "^" and "$". */
 const matching: TestMaker = (regex) => {
-  const pattern = new RegExp(textOf(regex));
+  const pattern = readPattern(textOf(regex));
   return (text) => pattern.test(text);
 };
 
