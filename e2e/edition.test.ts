@@ -1,11 +1,11 @@
 import type { Demo } from '../demo/server';
 import { editionTest as test } from './fixtures';
-import { findHandles, tapMiddle } from './reshaping';
+import { findHandles, tapMiddle, withPolygon } from './reshaping';
 import { stroke } from './user';
 
 /** Asks the service itself. */
-async function readStored({ address }: Demo, typeNames: string, id: string) {
-  const filter = `<PropertyIsEqualTo><ValueReference>id</ValueReference><Literal>${id}</Literal></PropertyIsEqualTo>`;
+async function readStored({ address }: Demo, typeNames: string, value: string, name = 'id') {
+  const filter = `<PropertyIsEqualTo><ValueReference>${name}</ValueReference><Literal>${value}</Literal></PropertyIsEqualTo>`;
   const pairs = { request: 'GetFeature', typeNames, outputFormat: 'application/json', filter };
   const { features } = await (await fetch(`${address}/wfs?${new URLSearchParams(pairs)}`)).json();
   return features[0];
@@ -115,4 +115,33 @@ test('an edition saves a reshaped feature twice, and the second save keeps the f
   await user.press('Save');
   await bar.getByText('Saved', { exact: true }).waitFor();
   expect(await readLine()).toEqual([west, [expect.closeTo(19.6, 1), expect.closeTo(52.33, 1)]]);
+});
+
+test('an edition edits attributes in a panel of its own, and two presses of the back button close only that', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const { change } = withPolygon([], [19, 52], 500_000);
+  const user = await openMap('World map', { change });
+  const { page } = user;
+  const name = page.getByLabel('Name', { exact: true });
+  await tapMiddle(user);
+  await user.hold([180, 300]);
+  await name.fill('Polska');
+  await user.pressBackButton();
+  await page.getByRole('button', { name: 'Expand' }).waitFor();
+  expect(await page.getByRole('alert').allTextContents()).toEqual([]);
+  await user.pressBackButton();
+  await name.waitFor({ state: 'hidden' });
+  await user.pressBackButton();
+  await user.expectAlert('Press back button again to quit the application');
+
+  await user.hold([180, 300]);
+  await expect.poll(() => name.inputValue()).toBe('Polska');
+  await user.press('Accept');
+  await user.expectAlert('The attributes are saved');
+  expect(await readStored(demo, 'countries', 'Polska', 'name')).toMatchObject({
+    properties: { neighbours: expect.stringContaining('Czechia') },
+  });
 });

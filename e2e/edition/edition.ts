@@ -1,5 +1,6 @@
 import type { Edition } from '../../src/app/edition';
 import { MergeEventListener } from '../../src/kernel/events';
+import { createAttributes } from './attributes';
 import { createCamps } from './camps';
 import { createMeasuring } from './measuring';
 import { createNotices, noticeModels } from './notices';
@@ -19,6 +20,7 @@ export const edition: Edition = {
     const selecting = createSelecting(rooms, shared);
     const measuring = createMeasuring(rooms, shared);
     const camps = createCamps(rooms);
+    const attributes = createAttributes(rooms, shared);
     return {
       extendedSideBarPlugins: [notices.row, reshaping.row, selecting.row, measuring.row, camps.row],
       extendedApplicationModeControllerMap: {
@@ -26,6 +28,7 @@ export const edition: Edition = {
         selection: [selecting.mode],
       },
       extendedMapSubmodeControllerManagerProperties: {
+        featureInfo: [attributes.mode],
         notice: [notices.mode],
         measure: measuring.controllers,
       },
@@ -33,7 +36,7 @@ export const edition: Edition = {
       tapEventListener: (primary) =>
         MergeEventListener(primary, notices.onTap, reshaping.onTap, measuring.onTap),
       getMapEventDispatcherExtendedTapListener: () => MergeEventListener(notices.onTap, measuring.onTap),
-      holdEventListener: (primary) => MergeEventListener(primary, measuring.onHold),
+      holdEventListener: (primary) => MergeEventListener(primary, measuring.onHold, attributes.onHold),
       getMapEventDispatcherExtendedHoldListener: () => measuring.onHold,
     };
   },

@@ -13,7 +13,7 @@ import { escapeMarkup } from '../../src/view/markup';
 import { showToolBar } from './tool-bar';
 
 /** Writes all that is pending in a source. Answers whether more has changed meanwhile. */
-async function writeChanges(data: Data, moniker: string): Promise<boolean> {
+export async function writeChanges(data: Data, moniker: string): Promise<boolean> {
   const repository = await data.featureRepositoryProvider.getByMoniker(moniker);
   // Only sources in memory have another kind.
   const changes = (await data.featureSetChangeHandleProvider.getByMoniker(moniker)) as FeatureSetChangeHandle;

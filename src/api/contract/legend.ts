@@ -112,7 +112,10 @@ export interface LayerConfig {
   application?: string;
   legendentries?: object[];
 
-  /** SimpleImageFile and ZentroPlatformWms need both. */
+  /**
+   * SimpleImageFile and ZentroPlatformWms need both. A single picture's box is read in the axis order of `bboxCrs`:
+   * "CRS:84" has the longitude first, EPSG:4326 the latitude.
+   */
   bbox?: number[];
   bboxCrs?: string;
   /** ZentroPlatformWms needs it. */
