@@ -45,3 +45,14 @@ test.each([
 ])('a text that %s fails whole', (_what, text) => {
   expect(() => parse(text)).toThrow(SyntaxError);
 });
+
+test.each([
+  ['inside a text', ''],
+  ['behind a backslash', '\\'],
+  ['behind a broken line', '\\\n'],
+])('an answer that ends %s after many escaped quotes fails without a long search', (_what, end) => {
+  const start = performance.now();
+  expect(() => parse(`{"items":[{"note":"${'\\"'.repeat(100_000)}${end}`)).toThrow(SyntaxError);
+  // Some milliseconds; a search from each quote to the end takes half a minute.
+  expect(performance.now() - start).toBeLessThan(3000);
+});

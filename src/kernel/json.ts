@@ -8,7 +8,8 @@ class Braces {
   depth = 0;
   /** Behind the last brace that was found. */
   end = 0;
-  private readonly token = /"[^"\\]*(?:\\.[^"\\]*)*"|[{}]/g;
+  /** A text that is not closed goes on to the end: else each quote inside it would begin another search. */
+  private readonly token = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|\\?$)|[{}]/gs;
 
   constructor(private readonly text: string) {}
 
