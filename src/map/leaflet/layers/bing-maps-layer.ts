@@ -77,7 +77,9 @@ export const bingMapsLayerCreator =
       bingMapsKey: encodeURIComponent(key),
     });
     const { imageUrl, imageUrlSubdomains } = await readMetadata(client, address);
-    const layer = new BingMapsLayer(imageUrl, imageUrlSubdomains, (culture ?? 'en-US') as string, {
+    // The service names http whichever way it was asked.
+    const tileUrl = /^https:/i.test(address) ? imageUrl.replace(/^http:/i, 'https:') : imageUrl;
+    const layer = new BingMapsLayer(tileUrl, imageUrlSubdomains, (culture ?? 'en-US') as string, {
       opacity: cluster.opacity,
     });
     return { displayed: true, layer, type: 'bing' };

@@ -250,12 +250,15 @@ describe('an image file', () => {
 
 describe('Bing Maps', () => {
   const source = { imagerySet: 'Road', culture: 'pl-PL' };
-  const service = { key: 'top secret', url: 'https://imagery.example/{imagerySet}?key={bingMapsKey}' };
+  const service = { key: 'top secret', url: 'http://imagery.example/{imagerySet}?key={bingMapsKey}' };
   const resource = { imageUrl: `${picture}#{subdomain}/{quadkey}/{culture}`, imageUrlSubdomains: ['t0'] };
-  const create = (metadata: unknown, changes: PlainObject = {}) => {
+  const create = (metadata: unknown, changes: PlainObject = {}, url = service.url) => {
     const client = vi.fn(async () => metadata);
     const sources = [[{ ...source, ...changes }, { imagerySet: 'Aerial' }]];
-    return { client, layer: createLayer(bingMapsLayerCreator(client), { service, sources }) };
+    return {
+      client,
+      layer: createLayer(bingMapsLayerCreator(client), { service: { ...service, url }, sources }),
+    };
   };
 
   it('are shown by the tiles that the service names for the imagery set of the first source', async () => {
@@ -263,7 +266,17 @@ describe('Bing Maps', () => {
     await openMap();
     const { client, layer } = create({ resourceSets: [{ resources: [resource] }] });
     expect((await show((await layer).layer))[0]).toMatch(/#t0\/[0-3]{10,}\/pl-PL$/);
-    expect(client).toHaveBeenCalledWith('https://imagery.example/Road?key=top%20secret');
+    expect(client).toHaveBeenCalledWith('http://imagery.example/Road?key=top%20secret');
+  });
+
+  it('come over https where the service is asked so', async () => {
+    const metadata = {
+      resourceSets: [{ resources: [{ ...resource, imageUrl: 'http://tiles.example/{quadkey}' }] }],
+    };
+    const { layer } = await create(metadata, {}, 'https://imagery.example').layer;
+    expect((layer as L.TileLayer).getTileUrl({ x: 3, y: 5, z: 3 } as L.Coords)).toBe(
+      'https://tiles.example/213',
+    );
   });
 
   it.each([
