@@ -165,6 +165,12 @@ describe('the step from version 0.1 to 1.0', () => {
     });
   });
 
+  it('takes one copy of a service that stands in place at several datasets', () => {
+    const datasets = ['roads', 'signs'].map((id) => ({ id, service: { id: 'wms', type: 'WMS' } }));
+    const { services } = assetsTransformer.transform({ schema: SCHEMA_V01, datasets });
+    expect(services).toEqual([{ id: 'wms', type: 'wmsService' }]);
+  });
+
   it('takes a document that only holds settings', () => {
     const settings = { activeMode: 'map', modes: [{ id: 'map' }], isLoginSkipped: false };
     expect(assetsTransformer.transform({ schema: SCHEMA_V01, ...settings })).toEqual({

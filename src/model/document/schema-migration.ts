@@ -85,10 +85,12 @@ export const AssetVersion01to10Transformer: VersionTransformer = (inputAsset) =>
   const document = cloneObject(inputAsset);
   const legendEntries = listOf(document.legends).flatMap(({ entries }) => listOf(entries));
   const searchables = listOf(document.searchables);
-  const services = listOf(document.services);
+  const foundServices = listOf(document.services);
   const oldDatasets = listOf(document.datasets);
   takeOut('dataset', [...legendEntries, ...searchables], oldDatasets);
-  takeOut('service', oldDatasets, services);
+  takeOut('service', oldDatasets, foundServices);
+  // One may stand in place at several datasets.
+  const services = [...new Map(foundServices.map((service) => [service.id, service])).values()];
 
   const datasets = oldDatasets.map((dataset) => ({ id: dataset.id, sources: describeSources(dataset) }));
   const descriptions = datasets.flatMap(({ sources }) => sources);
