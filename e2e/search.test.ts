@@ -190,6 +190,28 @@ test.concurrent('a search without a network says so, and runs again when it is b
   await expect.poll(names).toEqual(['Zakopane']);
 });
 
+test.concurrent('hits have their rows again once the template can be read', async ({
+  openMap,
+  demo,
+  expect,
+}) => {
+  const user = await openMap('World map', {
+    prepare: () => demo.controls.spoil('/resources/templates', { status: 503 }),
+  });
+  const { input, rows, names, pressBack } = await openSearch(user);
+  await input.fill('Zakopan');
+  await expect.poll(names).toEqual(['No default resultlist template']);
+  demo.controls.reset();
+  const searchAnew = async () => {
+    await pressBack();
+    await user.press('Search');
+    await input.fill('Zakopan');
+    await rows.waitFor();
+    return names();
+  };
+  await expect.poll(searchAnew).toEqual(['Zakopane']);
+});
+
 test.concurrent('closing the bar ends its search', async ({ openMap, expect }) => {
   const user = await openMap(withBackend);
   const { page, bar, input, rows, pins, pressBack } = await openSearch(user);

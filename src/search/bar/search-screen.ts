@@ -47,7 +47,9 @@ export function createSearchScreen(inputs: SearchBarInputs, panel: Panel, featur
   });
 
   const templateManager = new TemplateManager(shell);
-  templateManager.initialize().catch(logFailure(logger, 'Reading the descriptor of the result templates'));
+  const readTemplates = () =>
+    templateManager.initialize().catch(logFailure(logger, 'Reading the descriptor of the result templates'));
+  readTemplates();
   const viewModel = new SearchBarViewModel({
     templateManager,
     i18n: shell.i18nControlsTranslator,
@@ -73,8 +75,11 @@ export function createSearchScreen(inputs: SearchBarInputs, panel: Panel, featur
     if (viewModel.failureMessage() !== '' && viewModel.currentTemplate() === 'results') viewModel.searchNow();
   });
 
-  const { show, hide } = searchBarView;
-  return { show, hide, closeStream: eventStream(viewModel, 'control-closed') };
+  const show = () => {
+    readTemplates();
+    searchBarView.show();
+  };
+  return { show, hide: searchBarView.hide, closeStream: eventStream(viewModel, 'control-closed') };
 }
 
 /**

@@ -2,6 +2,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { featureOf } from '../../data/data.fixture';
 import { MetadataDecoratedFeature } from '../../geo';
 import type { PlainObject } from '../../kernel/checks';
+import { HttpError } from '../../kernel/http';
 import { I18n } from '../../kernel/i18n';
 import { nextTask } from '../../kernel/promises';
 import { captureLog } from '../search.fixture';
@@ -16,12 +17,24 @@ for (const path of [descriptorPath, 'resources/templates/default.resultlist.tmpl
   shipped[path] = await (await fetch(`/${path}`)).text();
 }
 
+const request = { path: '' };
+const missing = new HttpError('404', request, {
+  request,
+  status: { code: 404, text: '' },
+  headers: {},
+  entity: '',
+});
+
+/** An error in the place of a file is what its reading fails with. */
 async function withFiles(files: PlainObject) {
-  const readFile = vi.fn(async (path: string) => files[path] ?? Promise.reject(new Error('404')));
+  const readFile = vi.fn(async (path: string) => {
+    const file = files[path] ?? missing;
+    return file instanceof Error ? Promise.reject(file) : file;
+  });
   const manager = new TemplateManager({ ...texts, readFile });
   await Promise.allSettled([manager.initialize()]);
   await nextTask();
-  return Object.assign(manager, { asked: readFile.mock.calls.flat() });
+  return Object.assign(manager, { asked: readFile.mock.calls });
 }
 
 const withRow = (text: string | Blob) =>
@@ -79,7 +92,7 @@ describe('a template', () => {
   ])('of the kind %s is chosen by service and layer: "%s"', async (kind, markup, feature) => {
     const manager = await withFiles(files);
     expect(manager.getTemplateForType(kind, feature)).toBe(markup);
-    expect(manager.asked.filter((path) => path === 'any')).toHaveLength(1);
+    expect(manager.asked.filter(([path]) => path === 'any')).toHaveLength(1);
   });
 
   const marked = (text: string) => `<span class="webgis-search-match">${text}</span>`;
@@ -92,6 +105,21 @@ describe('a template', () => {
     const manager = await withRow('<%= data.match %>');
     expect(manager.getTemplateForType('resultlist', { properties: { description } }, text)).toBe(markup);
   });
+
+  it.each([descriptorPath, 'row'])(
+    'comes later where %s failed to come; a missing one is asked for once',
+    async (path) => {
+      const descriptor = { default: { default: { resultlist: 'row', tooltip: 'none' } } };
+      const files: PlainObject = { [descriptorPath]: descriptor, row: 'row' };
+      const reached = { ...files, [path]: new Error('ConnectionError') };
+      const manager = await withFiles(reached);
+      Object.assign(reached, files);
+      await manager.initialize();
+      await nextTask();
+      expect(manager.getTemplateForType('resultlist', {})).toBe('row');
+      expect(manager.asked.filter(([asked]) => asked === 'none')).toHaveLength(1);
+    },
+  );
 
   it('may be served as a binary file', async () => {
     const manager = await withRow(new Blob(['Zürich']));

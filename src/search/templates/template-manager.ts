@@ -2,8 +2,9 @@ import { Feature, MetadataDecoratedFeature } from '../../geo';
 import { InternalToGeoJson } from '../../geo/formats';
 import { isPlainObject, type PlainObject } from '../../kernel/checks';
 import type { Translator } from '../../kernel/contracts';
-import { bodyOnly, createHttpClient, failFromStatus } from '../../kernel/http';
+import { bodyOnly, createHttpClient, failFromStatus, type HttpError } from '../../kernel/http';
 import { getLogger } from '../../kernel/logging';
+import { PromiseMemo } from '../../kernel/memoizator';
 import { ownMember } from '../../kernel/objects';
 import { escapeMarkup, showMarkup } from '../../view/markup';
 import { asText, compileTemplate, type TextTemplate } from './text-template';
@@ -55,6 +56,7 @@ export class TemplateManager {
   /** By path. A file that has not arrived yet counts as missing. */
   private readonly templates = new Map<string, TextTemplate>();
   private readonly failedPaths = new Set<string>();
+  private readonly files = new PromiseMemo<string, unknown>();
   private readonly readFile: (path: string) => Promise<unknown>;
   private ready: Promise<this> | undefined;
 
@@ -62,7 +64,7 @@ export class TemplateManager {
     this.readFile = inputs.readFile ?? bodyOnly(createHttpClient(failFromStatus()));
   }
 
-  /** Done when the descriptor is there and its files have been asked for. */
+  /** Done when the descriptor is there and its files have been asked for. Again, it asks for what failed to come. */
   readonly initialize = (): Promise<this> => {
     this.ready = this.load();
     return this.ready;
@@ -110,7 +112,7 @@ export class TemplateManager {
 
   /** A descriptor that is no JSON fails, but hits keep their rows: the shipped one stands in, as for a missing one. */
   private async load(): Promise<this> {
-    const descriptor = await this.readFile(descriptorPath).catch(() => shippedDescriptor);
+    const descriptor = (await this.read(descriptorPath)) ?? shippedDescriptor;
     try {
       this.descriptor = typeof descriptor === 'string' ? JSON.parse(descriptor) : descriptor;
     } finally {
@@ -121,9 +123,18 @@ export class TemplateManager {
     return this;
   }
 
+  /** Nothing for a file that did not come. That the server has none is kept as its answer. */
+  private read(path: string): Promise<unknown> {
+    const ask = () =>
+      this.readFile(path).catch((error: HttpError) =>
+        error.status === 404 ? undefined : Promise.reject(error),
+      );
+    return this.files.get(path, ask).catch(() => undefined);
+  }
+
   private async loadTemplate(path: string): Promise<void> {
     // An entry in the short form need not have all three files.
-    const body = await this.readFile(path).catch(() => undefined);
+    const body = await this.read(path);
     if (body === undefined) return;
     // Servers call files with an ending that they don't know binary.
     this.templates.set(path, compileTemplate(body instanceof Blob ? await body.text() : String(body)));
