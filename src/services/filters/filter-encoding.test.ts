@@ -83,7 +83,11 @@ describe.each([
     [node('intersects', { literal: point }), of('Intersects', named('shape') + writeGmlGeometry(point))],
     [
       { operator: 'and', operands: [box, { operator: 'or', operands: [comparing('propertyIsEqualTo')] }] },
-      of('And', of('BBOX', named('shape') + envelope) + of('Or', equal)),
+      of('And', of('BBOX', named('shape') + envelope) + equal),
+    ],
+    [
+      { operator: 'or', operands: [{ operator: 'and', operands: [box] }] },
+      of('BBOX', named('shape') + envelope),
     ],
   ])('is written: $0.operator', (filter, xml) => {
     expect(encodeFilter(filter, { fesVersion, geometryFieldName: 'shape' })).toBe(of('Filter', xml));

@@ -135,6 +135,8 @@ const operators: Readonly<Record<FilterAsset['operator'], readonly [string, Cont
 function encodeOperator({ operator, operands }: FilterAsset, context: Context): string {
   const [name, content, attributes] = rowOf(operators, operator);
   checkThat(Array.isArray(operands), 'Expected operands to not be a null');
+  // Some servers refuse an "And" or "Or" of one.
+  if ((operator === 'and' || operator === 'or') && operands.length === 1) return filters(operands, context);
   const { prefix, namespace } = context;
   return element(
     `${prefix}:${name}`,
