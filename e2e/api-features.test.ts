@@ -1,6 +1,7 @@
 import { featureNamespace } from '../demo/wfs/feature-types';
 import type { Jzt } from '../src/api/contract';
 import type { ApiFeature } from '../src/api/contract/geojson';
+import type { Query } from '../src/api/contract/legend';
 import type { MapView } from '../src/api/contract/map';
 import type { ApiImageIcon } from '../src/api/contract/ui';
 import { test } from './fixtures';
@@ -293,3 +294,40 @@ test.concurrent.for(maps)(
     expect((await look()).height).toBe(height);
   },
 );
+
+test.concurrent('a query of a configured query is drawn and tapped under the filters of both', async ({
+  openMap,
+  expect,
+}) => {
+  const equals = (value: string, literal: string) => ({
+    operator: 'propertyIsEqualTo' as const,
+    operands: [
+      { operator: 'valueReference' as const, value },
+      { operator: 'literal' as const, value: literal },
+    ],
+  });
+  const user = await openMap('World map', {
+    change: (document, demo) => {
+      aboveWarsaw(document, demo);
+      document.legends[0]!.entries = [];
+      const primary = { radius: 8, textStyle: { propertyName: 'name', style: {} } };
+      document.featureStyles = [{ id: 'named', primary }];
+      const filter = equals('country', 'Poland');
+      document.featureSourceDescriptions.push({ id: 'polish', type: 'query', source: 'places', filter });
+    },
+  });
+  const { page } = user;
+  await runScript(
+    user,
+    async ({ queries, legend }, ask, filter) => {
+      const config = { featureSourceDescriptionId: 'polish', queryName: 'Our capital', filter };
+      const { query } = await ask<{ query: Query }>((...answers) => queries.add(config, ...answers));
+      await ask((...answers) => legend.addQuery(query, { style: { vector: 'named' } }, ...answers));
+    },
+    equals('capital', 'yes'),
+  );
+  await expect.poll(() => page.locator('.feature-label').allInnerTexts()).toEqual(['Warsaw']);
+  await page.touchscreen.tap(...middle);
+  const panel = page.getByRole('region', { name: 'Feature Attributes' });
+  await expect.poll(() => panel.textContent()).toMatch(/Our capital.*Warsaw/s);
+});

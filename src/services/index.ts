@@ -50,6 +50,7 @@ export type { FilterConverter } from './filters/filter-converter';
 export type { ImageProvider, ImageProviderMap } from './image-providers';
 export type { OperationUrlProvider } from './operation-addresses';
 export type * from './requests/query-client';
+export { foldInnerQueries, foldQueries } from './requests/query-preparation';
 export { findFeatureType } from './requests/wfs-feature-types';
 
 export interface ServicesInputs {

@@ -200,11 +200,14 @@ describe('filters', () => {
     await expect(namesIn(table, filter)).rejects.toThrow(text);
   });
 
-  it('joins the filter of an inner query, and finds a row by its key through it', async () => {
+  it('joins the filters of all inner queries, and finds a row by its key through them', async () => {
     const inner = query(tableOf('plain', { primaryKeyFieldName: 'FID', geometryColumnName: 'Geom' }), view);
     const byKey = (id: string) => read(query(inner, compare('EqualTo', 'primaryKeyFieldName', id)));
     expect([idsOf(await byKey('3')), idsOf(await byKey('8'))]).toEqual([['3'], []]);
     expect(await read(inner, { maxFeatures: 2 })).toHaveLength(2);
+    const nested = query(query(inner, compare('Like', 'name', '%inside')), compare('NotEqualTo', 'fid', '2'));
+    expect(await namesIn(nested, compare('Like', 'name', 'half'))).toEqual(['half inside']);
+    expect(await namesIn(nested, view)).toEqual(['inside', 'half inside']);
   });
 });
 

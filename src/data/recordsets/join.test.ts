@@ -19,11 +19,15 @@ const equals = (name: string, value: string): FilterAsset => ({
     { operator: 'literal', value },
   ],
 });
+const all = (...names: (string | FilterAsset)[]): FilterAsset => ({
+  operator: 'and',
+  operands: names.map((name) => (typeof name === 'string' ? equals(name, '1') : name)),
+});
 const query = (source: PlainObject, name = 'view') => ({ type: 'query', source, filter: equals(name, '1') });
-const joinOf = (left: PlainObject = typeOf('towns')) => ({
+const joinOf = (left: PlainObject = typeOf('towns'), right: PlainObject = typeOf('lands')) => ({
   type: 'join',
   leftSource: { source: left, joinAttribute: 'land', aliases: { name: 'town' } },
-  rightSource: { source: typeOf('lands'), joinAttribute: 'code', aliases: { name: 'country' } },
+  rightSource: { source: right, joinAttribute: 'code', aliases: { name: 'country' } },
 });
 
 /** The right type answers all its records to every request. */
@@ -38,12 +42,13 @@ async function read(
     if (results instanceof Error) throw results;
     return { results, final: true };
   });
-  const { data, describe } = createDataContext({}, { replacedServices: { wfsClient } });
+  const { data, services, describe } = createDataContext({}, { replacedServices: { wfsClient } });
   const features = await readAll(await data.recordsetManager.getRecordset(describe(description), options));
-  const [left, ...rights] = wfsClient.mock.calls.map(([{ filter }, given]) => ({
-    filter: filter!,
+  const reads = wfsClient.mock.calls.map(async ([asked, given]) => ({
+    filter: (await services.prepareQuery(asked, mapCrs('EPSG:3857'))).filter,
     ...given,
   }));
+  const [left, ...rights] = await Promise.all(reads);
   return { features, left, rights };
 }
 
@@ -93,21 +98,32 @@ describe('a join', () => {
 
   const projection = (source: PlainObject) => ({ type: 'schemaProjection', source, projectionRule: {} });
   const ofQuery = joinOf(query(typeOf('towns'), 'left'));
+  const ofQueries = joinOf(query(query(query(typeOf('towns'), 'c'), 'b'), 'a'));
   it.each([
-    [query(ofQuery), ['view', 'left']],
-    [query(query(joinOf(), 'layer')), ['view', 'layer']],
-    [query(query(ofQuery, 'layer')), ['view', 'layer', 'left']],
-    [query(projection(ofQuery)), ['view', 'left']],
-    [query(query(projection(joinOf()), 'layer')), ['view', 'layer']],
-  ])('reads its left side under all filters on the way: case %#', async (description, names) => {
-    const { left } = await read(description, [], []);
-    expect(left?.filter).toEqual({ operator: 'and', operands: names.map((name) => equals(name, '1')) });
+    [query(ofQuery), all('view', 'left')],
+    [query(query(joinOf(), 'layer')), all('view', 'layer')],
+    [query(query(ofQuery, 'layer')), all('view', 'layer', 'left')],
+    [query(projection(ofQuery)), all('view', 'left')],
+    [query(query(projection(joinOf()), 'layer')), all('view', 'layer')],
+    [query(ofQueries), all('view', all('a', all('b', 'c')))],
+    [
+      query(query(query(ofQueries, 'inner'), 'layer')),
+      all('view', all('layer', 'inner'), all('a', all('b', 'c'))),
+    ],
+  ])('reads its left side under all filters on the way: case %#', async (description, filter) => {
+    expect((await read(description, [], [])).left?.filter).toEqual(filter);
+  });
+
+  it('reads its right side under the filters of all queries there', async () => {
+    const lands = query(query(query(typeOf('lands'), 'c'), 'b'), 'a');
+    const { rights } = await read(query(joinOf(typeOf('towns'), lands)), [featureOf('1', { land: 48 })], []);
+    expect(rights[0]?.filter).toEqual(all(equals('code', '48'), all('a', all('b', 'c'))));
   });
 
   it('fails for two local tables, as it does for a right one', async () => {
     const table = { type: 'dbFeatureType', service: { type: 'db' } };
     const { rightSource, ...join } = joinOf(table);
-    const tables = { ...join, rightSource: { ...rightSource, source: query(table) } };
+    const tables = { ...join, rightSource: { ...rightSource, source: query(query(table)) } };
     const { data, describe } = createDataContext();
     for (const view of [query(tables), query(query(tables))]) {
       const recordset = data.recordsetManager.getRecordset(describe(view), { crs: mapCrs('EPSG:3857') });

@@ -1,13 +1,14 @@
 import type { PlainObject } from '../../kernel/checks';
 import { Factory, type Pattern } from '../../kernel/factories';
+import type { Pending } from '../../kernel/promises';
 import type { Models } from '../../model/models';
-import type { Services } from '../../services';
+import { foldInnerQueries, type Services } from '../../services';
 import type { ChangeHandleManager } from '../changes/change-handles';
 import { WfsJoinRecordsetCreator } from './join-recordset';
 import { MergeRecordsetCreator } from './merge-recordset';
 import { described } from './patterns';
 import { PendingChangesRecordsetCreator } from './pending-changes-recordset';
-import type { RecordsetFactory } from './recordset';
+import type { Recordset, RecordsetFactory } from './recordset';
 import { emptyRecordset, type RecordsetPattern } from './recordset-manager';
 import { RemoteRecordsetCreator } from './remote-recordset';
 
@@ -51,7 +52,7 @@ export function createRecordsetFactory({
   const wfs = RemoteRecordsetCreator(services.wfsClient);
   const wms = RemoteRecordsetCreator(services.wmsClient);
   const join = WfsJoinRecordsetCreator(wfs, services.filterConverter);
-  return new Factory([
+  const table = new Factory<Pending<Recordset>>([
     ...extendedRecordsetFactoryPatterns,
     { pattern: described(['query', 'inMemoryStore']), creator: pendingChanges },
     { pattern: described(['query', 'wfsFeatureType'], 'wfsService'), creator: wfs },
@@ -67,4 +68,6 @@ export function createRecordsetFactory({
     ...joinPatterns.map((pattern) => ({ pattern, creator: join })),
     { creator: () => emptyRecordset },
   ]);
+  // All but the outermost: a store in memory ignores its filter, so a query of a query of one would show everything.
+  return { create: (description, ...more) => table.create(foldInnerQueries(description), ...more) };
 }

@@ -1,7 +1,10 @@
 import { lastValueFrom, toArray } from 'rxjs';
 import { describe, expect, it, vi } from 'vitest';
+import { mapCrs } from '../../geo/crs.fixture';
 import { createDeferred } from '../../kernel/promises';
 import type { FilterAsset } from '../../model/filters/filter-tree';
+import { QueryFsdModel } from '../../model/sources/composed-sources';
+import type { FeatureSourceModel } from '../../model/sources/source-kit';
 import type { DescriptionAsset, Download, QueryClient, ResultPage } from '../../services';
 import { FeatureChunk } from '../changes/feature-chunk';
 import { createDataContext, featureOf, idsOf, pointAt, readAll } from '../data.fixture';
@@ -101,7 +104,44 @@ describe('the recordsets of descriptions', () => {
     handle.deleteFeature(dropped!);
     const recordset = await new RecordsetByFilterFactory(drawing, data.recordsetManager).create(filter);
     expect(await readAll(recordset)).toEqual([updated]);
-    expect(await data.recordsetManager.getRecordset(drawing)).toBe(emptyRecordset);
+    // A store can't filter, so it shows nothing through further queries.
+    const around = (source: FeatureSourceModel) => new QueryFsdModel(source, filter);
+    const twice = around(around(drawing));
+    for (const source of [drawing, twice, around(twice)]) {
+      expect(await data.recordsetManager.getRecordset(source)).toBe(emptyRecordset);
+    }
+  });
+
+  const equals = (value: string): FilterAsset => ({
+    operator: 'propertyIsEqualTo',
+    operands: [
+      { operator: 'valueReference', value },
+      { operator: 'literal', value: 'x' },
+    ],
+  });
+  const both = (own: string, inner: FilterAsset) =>
+    ({ operator: 'and', operands: [equals(own), inner] }) as const;
+  it.each([
+    [['view', 'a'], both('view', equals('a'))],
+    [['view', 'a', 'b'], both('view', both('a', equals('b')))],
+    [['view', 'a', 'b', 'c'], both('view', both('a', both('b', equals('c'))))],
+    [['view', '', 'b'], both('view', equals('b'))],
+    [['view', 'a', ''], both('view', equals('a'))],
+    [['view', '', ''], equals('view')],
+  ])('reads a type under all filters of the queries %j', async (names, sent) => {
+    const wfsClient = vi.fn<QueryClient>(() => async () => page(true));
+    const { data, services } = createDataContext({}, { replacedServices: { wfsClient } });
+    const type = { type: 'wfsFeatureType', service: { type: 'wfsService' } };
+    for (const innermost of [type, { type: 'blob', source: type }]) {
+      const asked = names.reduceRight<DescriptionAsset>(
+        (source, name) => ({ type: 'query', source, filter: name ? equals(name) : undefined }),
+        innermost,
+      );
+      await data.recordsetManager.getRecordset(asModel(asked));
+      const query = await services.prepareQuery(wfsClient.mock.lastCall![0], mapCrs('EPSG:3857'));
+      expect(query).toEqual({ type: 'query', source: type, filter: sent });
+    }
+    expect(wfsClient).toHaveBeenCalledTimes(2);
   });
 
   it('merges sources as they arrive; one that fails costs its own features, and is named', async () => {

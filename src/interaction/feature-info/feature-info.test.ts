@@ -127,18 +127,28 @@ const oneFeature = () => of(featureOf('1'));
 describe('the queries of a tap', () => {
   it('ask feature services for what touches the square, and never ask what no row names', async () => {
     const blob = { type: 'blob', name: 'files', source: wfsType('b'), featureTypeMetadata: {} };
+    const query = (source: PlainObject) => ({ type: 'query', source, filter: {} });
+    const side = (name: string) => ({ id: name, source: query(query(wfsType(name))), joinAttribute: 'name' });
     const sources = [
       wfsType('a'),
       { type: 'inMemoryStore' },
       blob,
-      { type: 'query', source: table('c'), filter: {} },
+      query(table('c')),
+      query(query(table('d'))),
+      query(query(query(wfsType('e')))),
+      query(query({ type: 'join', leftSource: side('f'), rightSource: side('g') })),
     ];
     const { tap, queries, heard } = await createTaps(
       sources.map((source) => [source, aroundTap]),
       oneFeature,
     );
     await tap();
-    expect(heard[0]!.map(({ moniker }) => moniker)).toEqual(['{ns}a', 'files-{ns}b']);
+    expect(heard[0]!.map(({ moniker }) => moniker)).toEqual([
+      '{ns}a',
+      'files-{ns}b',
+      '{ns}e',
+      'join_joinSource_{ns}f_joinSource_{ns}g',
+    ]);
     expect(queries.find(({ description }) => description.source?.id === 'a')).toMatchObject({
       description: { type: 'query', filter: { operator: 'intersects', operands: [{ value: square }] } },
       options: { crs, format: 'internal' },

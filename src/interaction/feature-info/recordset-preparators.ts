@@ -13,6 +13,7 @@ import type { FeatureInfoHelperData } from '../../map';
 import type { FilterAsset } from '../../model/filters/filter-tree';
 import { QueryFsdModel, WmsFeatureFsdModel } from '../../model/sources/composed-sources';
 import { type FeatureSourceModel, monikerOf } from '../../model/sources/source-kit';
+import { foldQueries } from '../../services';
 
 /** From what the map knows of a tap to the query of one source. */
 
@@ -113,7 +114,7 @@ const askedKinds = new PatternListMatcher(rows.map(([source, kind]) => ({ patter
 
 /** How a source is asked about a tap; null for one that is never asked. */
 export const askedKindOf = async (source: FeatureSourceModel): Promise<AskedKind | null> =>
-  askedKinds.match(await source.toAsset());
+  askedKinds.match(foldQueries(await source.toAsset()));
 
 export async function prepareRecordset(
   kind: AskedKind,
