@@ -138,11 +138,12 @@ test.concurrent.for([
     await page.route(script('map-application'), (route) => void requests.push(route));
     await user.openStartScreen();
     await goToList(user);
-    await user.press('World map');
     await expect.poll(() => requests.length).toBe(1);
     await page.clock.fastForward(60_000);
     await expect.poll(() => requests.length).toBe(2);
     await page.clock.fastForward(60_000);
+    // Only now: the service has half a minute to answer.
+    await user.press('World map');
     const [first, second] = requests as [Route, Route];
     if (answered === 'first') {
       await Promise.all([page.waitForEvent('requestfailed'), second.abort()]);
