@@ -22,7 +22,7 @@ export function startPage(loadEdition: () => Promise<Edition>): void {
   const mapCode = onFirstUse(lifetime, () => Promise.all([import('./map-application'), loadEdition()]));
   const apiCode = async () => {
     const [{ loadApi }] = await mapCode();
-    // Nobody else needs it.
+    // Only the deployment's scripts need it.
     if (jzt.__callbacks.length > 0) await scripts.patiently(loadApi);
   };
   const prepareMap = () =>
